@@ -1,0 +1,44 @@
+# What all targets share, and one function for each kind of target.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_C_STANDARD 11)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_C_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+if(NOT CMAKE_BUILD_TYPE)
+    set(CMAKE_BUILD_TYPE Release CACHE STRING "" FORCE)
+endif()
+
+set(NYXE_SANITIZE "" CACHE STRING "Sanitizers to build with, such as address,undefined or thread")
+
+# x86-64 and arm64 agree bit for bit where the arithmetic is fixed: no contraction of a multiplication and an
+# addition unless the source asks for it.
+add_compile_options(-Wall -Wextra -Wshadow -Werror -ffp-contract=off)
+if(CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
+    add_compile_options(-march=x86-64-v3)
+endif()
+if(NYXE_SANITIZE)
+    add_compile_options(-fsanitize=${NYXE_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
+    add_link_options(-fsanitize=${NYXE_SANITIZE})
+endif()
+
+# nyxe_module(NAME SOURCES ... LINKS ...): one room of the library, linked only to what it may use.
+function(nyxe_module name)
+    cmake_parse_arguments(ARG "" "" "SOURCES;LINKS" ${ARGN})
+    add_library(nyxe_${name} STATIC ${ARG_SOURCES})
+    target_include_directories(nyxe_${name} PUBLIC ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/include)
+    target_link_libraries(nyxe_${name} PUBLIC ${ARG_LINKS})
+endfunction()
+
+# nyxe_test(NAME SOURCES ... LINKS ...): one test program, one entry in CTest for each of its test suites' cases.
+function(nyxe_test name)
+    cmake_parse_arguments(ARG "" "" "SOURCES;LINKS" ${ARGN})
+    add_executable(${name} ${ARG_SOURCES})
+    target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_link_libraries(${name} PRIVATE ${ARG_LINKS} GTest::gtest_main)
+    add_test(NAME ${name} COMMAND ${name})
+endfunction()

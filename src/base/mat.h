@@ -1,0 +1,32 @@
+// Helpers around OpenCV's matrices.
+#pragma once
+
+#include <opencv2/core.hpp>
+
+#include "base/records.h"
+#include "base/view.h"
+
+namespace nyxe {
+
+// Gives `mat` this size and type. It keeps its samples when only their sign changes, where cv::Mat::create would
+// allocate anew and cut the ties to whoever else holds the buffer.
+inline void ensure_mat(cv::Mat& mat, int rows, int cols, int type) {
+    if (mat.rows == rows && mat.cols == cols && mat.elemSize() == static_cast<std::size_t>(CV_ELEM_SIZE(type)) &&
+        mat.data) {
+        mat.flags = (mat.flags & ~CV_MAT_TYPE_MASK) | CV_MAT_TYPE(type);
+        return;
+    }
+    mat.create(rows, cols, type);
+}
+
+// A matrix over the frame's own samples.
+inline cv::Mat as_mat(const _tag_RAWImage& image, int type = CV_16UC1) {
+    return {image.height, image.width, type, image.data, static_cast<std::size_t>(image.step)};
+}
+
+template <class T> View<T> view_of(const cv::Mat& mat) {
+    CV_DbgAssert(mat.elemSize() == sizeof(T));
+    return {reinterpret_cast<T*>(mat.data), mat.cols, mat.rows, static_cast<std::ptrdiff_t>(mat.step)};
+}
+
+} // namespace nyxe

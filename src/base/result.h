@@ -1,0 +1,11 @@
+// Result codes inside the library, beside those of the public header.
+#pragma once
+
+#include "nyxe/nyxe.h"
+
+namespace nyxe {
+
+// The module asked for is not part of this build, or its accelerator is missing on this device.
+constexpr int kUnavailable = 90;
+
+} // namespace nyxe

@@ -1,0 +1,47 @@
+// The tuning of one run, derived from the camera mode and the light of the scene.
+#pragma once
+
+#include <cstdint>
+
+struct effect_param {
+    std::int32_t bright_ness = 0; // hundredths; twice this is added to the exposure offset, in stops
+    std::int32_t curve_shadow = 0;
+    std::int32_t curve_gamma = 0;
+    std::int32_t curve_highlight = 0; // protection centre of the fusion's level compression
+    std::int32_t curve_contrast = 0;
+    std::int32_t tone_contrast = 0; // contrast of the shadow lift
+    std::int32_t tone_length_max = 0;
+    std::int32_t tone_length = 0;      // strength of the shadow lift
+    std::int32_t ai_intensity = 0;     // 0..100: share of the denoised frame in the merged frame
+    std::int32_t ai_intensity_low = 0; // the same for the exposure below the reference
+    std::int32_t vanto_strength = 0;
+    std::int32_t vanto_level = 0;
+    float csvar = 0; // noise factor of the CPU merge
+    std::int32_t sharpness = 0;
+    std::int32_t down_scale = 0;     // reduction of the thumbnails that the ghost search works on
+    std::int32_t ghost_base_thr = 0; // 12..25
+    float lowlow_level = 0;
+    float lowlow_level2 = 0;
+    std::int32_t scene_mode = 0;
+    std::uint8_t raw_blend = 0;
+    float face_gamma = 0;
+    float face_lum_ref = 0;
+    std::int32_t use_portrait = 0;
+    std::int32_t hl_ghost_portrait = 0;
+    float plexo_gain_div = 0; // the GPU merge divides the sensor gain by it, unless it is 0
+    float face_gamma_exp = 0;
+    std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
+    std::int32_t purple_reduce_low2 = 0; // for the one below that
+    std::int32_t face_gamma_on = 0;
+    std::int32_t cameramode = 0;
+    float aux_scale1 = 0;
+    float aux_scale2 = 0;
+    std::int32_t demosaic_mode = 0; // 1: the exposures are fused after demosaicing, 0: as RAW
+    float aux_ratio = 0;
+    float lowlow_limit = 0;
+    float lowlow_limit2 = 0;
+    float wavelet_threshold = 0;
+    std::int32_t tune_mode = 0;
+    std::int32_t hl_blue_enable = 0;
+    std::int32_t green_bl_offset = 0;
+};
