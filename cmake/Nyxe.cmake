@@ -34,11 +34,13 @@ function(nyxe_module name)
     target_link_libraries(nyxe_${name} PUBLIC ${ARG_LINKS})
 endfunction()
 
-# nyxe_test(NAME SOURCES ... LINKS ...): one test program, one entry in CTest for each of its test suites' cases.
+# nyxe_test(NAME SOURCES ... LINKS ... LABELS ...): one test program. The label "threads" runs it under the thread
+# sanitizer too, "arithmetic" on arm64.
 function(nyxe_test name)
-    cmake_parse_arguments(ARG "" "" "SOURCES;LINKS" ${ARGN})
+    cmake_parse_arguments(ARG "" "" "SOURCES;LINKS;LABELS" ${ARGN})
     add_executable(${name} ${ARG_SOURCES})
     target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE ${ARG_LINKS} GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${name})
+    set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 600)
 endfunction()
