@@ -1,0 +1,24 @@
+// Brings a frame of the burst to the scale on which frames are compared and averaged.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "base/view.h"
+
+namespace nyxe {
+
+struct Normalisation {
+    int depth;                // of the samples, in bits
+    std::array<int, 4> black; // by position in the Bayer cell, on the 14-bit scale
+    float gain;               // the digital gain, and the stretch back to full white
+    int luminance_shift;      // 4 x the mean of a cell, shifted right by this, is its luminance
+};
+
+// Rewrites the samples in place as signed ones: black level subtracted, gains applied, on the 14-bit scale. Those below
+// black stay negative, so that averaging does not lift the shadows. `luminance` gets one value of 0..1023 for each
+// Bayer cell.
+void normalise_frame(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
+                     View<std::int16_t> luminance);
+
+} // namespace nyxe

@@ -1,0 +1,97 @@
+#include "mf/burst/patch_search.h"
+
+#include <limits>
+
+#include "base/mat.h"
+#include "base/parallel.h"
+#include "mf/burst/patch_cost.h"
+
+namespace nyxe {
+
+namespace {
+
+class PatchMatcher {
+public:
+    PatchMatcher(const cv::Mat& reference, const cv::Mat& frame, MotionField& motion)
+        : reference_(view_of<const std::int16_t>(reference)), frame_(view_of<const std::int16_t>(frame)),
+          grid_(PatchGrid::over(reference.cols, reference.rows)), motion_(motion),
+          costs_(static_cast<std::size_t>(grid_.count()), std::numeric_limits<std::int64_t>::max()) {}
+
+    // Looks around every patch's motion; a radius of 0 only measures it.
+    void refine(int radius) {
+        parallel_each(grid_.rows, [&](int row) {
+            for (int col = 0; col < grid_.cols; ++col) {
+                const Offset centre = motion_[grid_.index(row, col)];
+                for (int dy = -radius; dy <= radius; ++dy)
+                    for (int dx = -radius; dx <= radius; ++dx) try_motion(row, col, {centre.x + dx, centre.y + dy});
+            }
+        });
+    }
+
+    void sweep(int step) {
+        for (int i = 0; i < grid_.count(); ++i) {
+            const int patch = step > 0 ? i : grid_.count() - 1 - i;
+            const int row = patch / grid_.cols;
+            const int col = patch % grid_.cols;
+            const Offset neighbours[] = {
+                {col - step, row - step}, {col, row - step}, {col + step, row - step}, {col - step, row}};
+            for (const Offset& n : neighbours) {
+                if (n.x < 0 || n.y < 0 || n.x >= grid_.cols || n.y >= grid_.rows) continue;
+                const Offset candidate = motion_[grid_.index(n.y, n.x)];
+                if (candidate != motion_[grid_.index(row, col)]) try_motion(row, col, candidate);
+            }
+        }
+    }
+
+private:
+    void try_motion(int row, int col, Offset candidate) {
+        const int x = col * kPatchStep + candidate.x;
+        const int y = row * kPatchStep + candidate.y;
+        if (x < 0 || y < 0 || x > frame_.width() - kPatch || y > frame_.height() - kPatch) return;
+        const std::int64_t found =
+            squared_difference<kPatch>(reference_, col * kPatchStep, row * kPatchStep, frame_, x, y);
+        std::int64_t& cost = costs_[grid_.index(row, col)];
+        if (found >= cost) return;
+        cost = found;
+        motion_[grid_.index(row, col)] = candidate;
+    }
+
+    Luminance reference_;
+    Luminance frame_;
+    PatchGrid grid_;
+    MotionField& motion_;
+    std::vector<std::int64_t> costs_;
+};
+
+// Keeps the patch inside the frame.
+Offset inside(Offset motion, int row, int col, const cv::Mat& frame) {
+    const int x0 = col * kPatchStep;
+    const int y0 = row * kPatchStep;
+    return {std::clamp(x0 + motion.x, 0, frame.cols - kPatch) - x0,
+            std::clamp(y0 + motion.y, 0, frame.rows - kPatch) - y0};
+}
+
+} // namespace
+
+MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size tiles, const cv::Mat& reference,
+                           const cv::Mat& frame) {
+    const PatchGrid grid = PatchGrid::over(reference.cols, reference.rows);
+    const int patches_per_tile = tile / kPatchStep;
+    MotionField motion(static_cast<std::size_t>(grid.count()));
+    for (int row = 0; row < grid.rows; ++row) {
+        for (int col = 0; col < grid.cols; ++col) {
+            const int tile_row = std::min(row / patches_per_tile, tiles.height - 1);
+            const int tile_col = std::min(col / patches_per_tile, tiles.width - 1);
+            motion[grid.index(row, col)] =
+                inside(tile_motion[static_cast<std::size_t>(tile_row) * tiles.width + tile_col], row, col, frame);
+        }
+    }
+    PatchMatcher matcher(reference, frame, motion);
+    matcher.refine(0);
+    matcher.sweep(-1);
+    matcher.sweep(1);
+    matcher.refine(1);
+    return motion;
+}
+
+} // namespace nyxe

@@ -1,0 +1,15 @@
+// Fine motion: from tiles to the overlapping patches that are merged.
+#pragma once
+
+#include <opencv2/core.hpp>
+
+#include "mf/burst/patch_grid.h"
+
+namespace nyxe {
+
+// Starts every patch with the motion of the tile it lies in, lets neighbours exchange their motion and refines it by
+// one pixel. `tile` is the side of the tiles, `tiles` how many there are in a row and a column.
+MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size tiles, const cv::Mat& reference,
+                           const cv::Mat& frame);
+
+} // namespace nyxe
