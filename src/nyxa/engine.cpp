@@ -19,6 +19,10 @@ int Duskmerge_Run(void*, Engine*, const std::vector<_tag_RAWImage>&, DSKMG_Param
     return kUnavailable;
 }
 
+int merge_burst_alone(void*, Engine*, const std::vector<_tag_RAWImage>&, DSKMG_Param&, OvlxImage&) {
+    return kUnavailable;
+}
+
 int Duskmerge_Uninit(void*, Engine* engine) {
     delete engine;
     return KEL_NYXE_OK;

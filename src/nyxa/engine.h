@@ -22,6 +22,11 @@ int Duskmerge_Init(void* memory_manager, Engine*& engine, const DSKMG_Param& par
 int Duskmerge_Run(void* memory_manager, Engine* engine, const std::vector<_tag_RAWImage>& frames, DSKMG_Param& param,
                   OvlxImage& output, KEL_NYXE_ProgressCallback callback, void* callback_parameter);
 
+// Merges frames of one exposure and nothing more: `output` receives the merged frame before any denoiser, fusion or
+// tone curve touches it. For the host program and tests.
+int merge_burst_alone(void* memory_manager, Engine* engine, const std::vector<_tag_RAWImage>& frames,
+                      DSKMG_Param& param, OvlxImage& output);
+
 int Duskmerge_Uninit(void* memory_manager, Engine* engine);
 
 const ModuleVersionInfo* engine_version();

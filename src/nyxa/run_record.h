@@ -1,0 +1,45 @@
+// How a run went. For the host program, tests and benchmarks; the library does not export it.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "nyxa/merge.h"
+
+namespace nyxe {
+
+enum class Ending {
+    kNoPicture, // cancelled or refused: the output holds nothing of use
+    kFallback,  // the reference frame alone, corrected
+    kMerged,    // the merged burst, without the darker exposures
+    kFused
+};
+
+struct StageTime {
+    const char* stage;
+    double milliseconds;
+};
+
+struct RunRecord {
+    Ending ending = Ending::kNoPicture;
+    int reference = -1;            // the frame that the picture stands on, counted in capture order from 0
+    std::vector<StageTime> stages; // in the order in which they ran
+    double milliseconds = 0;       // of the whole run
+};
+
+// While it lives, every run on its thread leaves its record here. They don't nest.
+class RunObserver {
+public:
+    // `merge`, when given, replaces the merge that the run would choose.
+    explicit RunObserver(std::optional<MergeMode> merge = std::nullopt);
+    ~RunObserver();
+    RunObserver(const RunObserver&) = delete;
+    RunObserver& operator=(const RunObserver&) = delete;
+
+    static RunObserver* of_this_thread();
+
+    const std::optional<MergeMode> merge;
+    RunRecord record;
+};
+
+} // namespace nyxe
