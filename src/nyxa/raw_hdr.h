@@ -5,21 +5,16 @@
 // which each pixel stands for 4 x 4 samples of the frame.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <vector>
 
 #include <opencv2/core.hpp>
 
+#include "base/homography.h"
 #include "base/records.h"
 #include "nyxa/effect_param.h"
 
 namespace nyxe {
-
-// Row by row; maps thumbnail coordinates of the reference to those of the exposure. Entry 8 is 0 in a frame without
-// a usable homography.
-using Homography = std::array<double, 9>;
-constexpr Homography kIdentity = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 
 class RAW_HDR {
 public:
@@ -71,11 +66,11 @@ public:
     float first_total_gain = 1;
     std::uint32_t ref_lux_index = 0;
 
-    std::vector<float> ev;         // in stops, relative to the brightest exposure
-    std::vector<int> avg_lum;      // means of scaled_grays
-    std::vector<int> avg_lum_gray; // means of thumb_grays
-    std::vector<Homography> homo_matrix;
-    std::vector<cv::Mat> offset_x; // CV_32FC1, thumbnail size and pixels
+    std::vector<float> ev;               // in stops, relative to the brightest exposure
+    std::vector<int> avg_lum;            // means of scaled_grays
+    std::vector<int> avg_lum_gray;       // means of thumb_grays
+    std::vector<Homography> homo_matrix; // from the reference to each exposure, in thumbnail pixels; else the identity
+    std::vector<cv::Mat> offset_x;       // CV_32FC1, thumbnail size and pixels
     std::vector<cv::Mat> offset_y;
     std::vector<__tag_rect> crop_rects; // valid area of each exposure, in thumbnail pixels
 
