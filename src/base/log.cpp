@@ -71,7 +71,12 @@ void assertion_failed(const char* expression, const char* function, const char* 
     std::abort();
 }
 
-void report_error(const char* error, const char* function, const char* file, int line, const char* message) {
+void report_error(const char* error, const char* function, const char* file, int line, const char* format, ...) {
+    char message[kMessageSize];
+    va_list values;
+    va_start(values, format);
+    std::vsnprintf(message, sizeof message, format, values);
+    va_end(values);
     __android_log_print(kAndroidLogError, kTag, "Error occurs (%s) at %s:%s:%d: %s", error, function, file, line,
                         message);
 }

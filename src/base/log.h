@@ -19,8 +19,9 @@ int setLogLevel(int level);
 
 [[noreturn]] void assertion_failed(const char* expression, const char* function, const char* file, int line);
 
-// Reports a problem of the caller's input without ending the process. `error` names its kind.
-void report_error(const char* error, const char* function, const char* file, int line, const char* message);
+// Reports a problem without ending the process. `error` names its kind.
+void report_error(const char* error, const char* function, const char* file, int line, const char* format, ...)
+    __attribute__((format(printf, 5, 6)));
 
 } // namespace PRAX_qv
 
@@ -28,4 +29,5 @@ void report_error(const char* error, const char* function, const char* file, int
 #define QV_ASSERT(expression)                                                                                          \
     ((expression) ? static_cast<void>(0) : PRAX_qv::assertion_failed(#expression, __func__, __FILE__, __LINE__))
 
-#define QV_REPORT_ERROR(error, message) PRAX_qv::report_error(error, __func__, __FILE__, __LINE__, message)
+// Takes the kind of error, a format and its values.
+#define QV_REPORT_ERROR(error, ...) PRAX_qv::report_error(error, __func__, __FILE__, __LINE__, __VA_ARGS__)

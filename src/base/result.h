@@ -8,4 +8,7 @@ namespace nyxe {
 // The module asked for is not part of this build, or its accelerator is missing on this device.
 constexpr int kUnavailable = 90;
 
+// An unexpected failure inside the library; the log says what it was.
+constexpr int kInternalError = 91;
+
 } // namespace nyxe
