@@ -1,0 +1,18 @@
+// The pipeline's encoding of brightness: how far apart two linear values look. Thumbnails, synthetic exposures and the
+// local tone stage all work on encoded values.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace nyxe {
+
+using ToneTable = std::array<std::uint16_t, 1024>;
+
+// From 10-bit linear to encoded values on a 14-bit scale: straight at first, 60 a step, up to 16336.
+const ToneTable& dro_gamma_lut();
+
+// From 10-bit encoded to 12-bit linear values: the way back, up to rounding.
+const ToneTable& dro_degamma_lut();
+
+} // namespace nyxe
