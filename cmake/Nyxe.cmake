@@ -46,3 +46,14 @@ function(nyxe_test name)
     add_test(NAME ${name} COMMAND ${name})
     set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 600)
 endfunction()
+
+# nyxe_uses_gpu(TARGET): puts the GPU kernels, compiled for this machine's device, beside the file that looks for them.
+function(nyxe_uses_gpu target)
+    if(CMAKE_CROSSCOMPILING OR NOT NYXE_TOOLS)
+        return()
+    endif()
+    add_dependencies(${target} kernels)
+    add_custom_command(TARGET ${target} POST_BUILD
+        COMMAND ${CMAKE_COMMAND} -E create_symlink ${CMAKE_BINARY_DIR}/nyxe_kernels.pack
+                $<TARGET_FILE_DIR:${target}>/nyxe_kernels.pack)
+endfunction()

@@ -1,0 +1,42 @@
+// GPU program binaries for one device and driver, made by the tool kernelpack from the sources in data/kernels. The
+// pack lies beside the library; nothing is compiled during a capture.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ocl/device.h"
+
+namespace nyxe::ocl {
+
+inline constexpr const char* kPackName = "nyxe_kernels.pack";
+
+struct PackedProgram {
+    std::string name;    // "plexo/flow" for data/kernels/plexo/flow.cl
+    std::string options; // for clBuildProgram
+    std::string kernels; // the names of its kernels, separated by semicolons
+    std::vector<std::uint8_t> binary;
+};
+
+class KernelPack {
+public:
+    // Reads and checks a pack: a driver that is given a damaged binary may take the process down. Returns null, after
+    // logging why, when the file is missing, damaged or made for another device or driver.
+    static std::shared_ptr<const KernelPack> load(const std::string& path, const Device& device);
+
+    static bool write(const std::string& path, const Device& device, std::span<const PackedProgram> programs);
+
+    const std::vector<PackedProgram>& programs() const { return programs_; }
+
+private:
+    std::vector<PackedProgram> programs_;
+};
+
+// The pack's place: the folder of the file that this code was loaded from.
+std::string pack_path();
+
+} // namespace nyxe::ocl
