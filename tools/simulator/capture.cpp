@@ -1,0 +1,311 @@
+#include "simulator/capture.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/bayer.h"
+#include "base/mat.h"
+#include "base/parallel.h"
+#include "simulator/random.h"
+
+namespace nyxe::sim {
+namespace {
+
+constexpr int kGridWidth = 17;
+constexpr int kGridHeight = 13;
+
+// The lens loses light towards the corners, a little more in red than in blue. This gain brings it back; `radius` is
+// 1 in the corners.
+float lens_gain(float falloff, int channel, float squared_radius) {
+    constexpr float kChannel[4] = {1.1f, 1.0f, 1.0f, 0.9f};
+    return 1 + falloff * kChannel[channel] * squared_radius;
+}
+
+float squared_radius(float x, float y, int width, int height) {
+    const float dx = 2 * x / static_cast<float>(width) - 1, dy = 2 * y / static_cast<float>(height) - 1;
+    return (dx * dx + dy * dy) / 2;
+}
+
+// Catmull-Rom weights: exact at whole pixels, and close to the truth between them as optics leave no finer detail.
+void cubic_weights(float t, float weights[4]) {
+    const float t2 = t * t, t3 = t2 * t;
+    weights[0] = 0.5f * (-t3 + 2 * t2 - t);
+    weights[1] = 0.5f * (3 * t3 - 5 * t2 + 2);
+    weights[2] = 0.5f * (-3 * t3 + 4 * t2 + t);
+    weights[3] = 0.5f * (t3 - t2);
+}
+
+struct Place {
+    int x, y;
+    float wx[4], wy[4];
+
+    Place(float fx, float fy) : x(static_cast<int>(std::floor(fx))), y(static_cast<int>(std::floor(fy))) {
+        cubic_weights(fx - static_cast<float>(x), wx);
+        cubic_weights(fy - static_cast<float>(y), wy);
+    }
+    bool inside(int width, int height) const { return x >= 1 && y >= 1 && x < width - 2 && y < height - 2; }
+};
+
+float sample(const cv::Mat& plane, float fx, float fy) {
+    const Place place(std::clamp(fx, 1.0f, static_cast<float>(plane.cols) - 2.01f),
+                      std::clamp(fy, 1.0f, static_cast<float>(plane.rows) - 2.01f));
+    float sum = 0;
+    for (int j = 0; j < 4; ++j) {
+        const float* row = plane.ptr<float>(place.y - 1 + j) + place.x - 1;
+        sum +=
+            place.wy[j] * (place.wx[0] * row[0] + place.wx[1] * row[1] + place.wx[2] * row[2] + place.wx[3] * row[3]);
+    }
+    return std::max(sum, 0.0f);
+}
+
+// R, G, B and coverage of a mover's picture; nothing outside it.
+cv::Vec4f sample(const cv::Mat& picture, const Place& place) {
+    cv::Vec4f sum = {0, 0, 0, 0};
+    if (!place.inside(picture.cols, picture.rows)) return sum;
+    for (int j = 0; j < 4; ++j) {
+        const cv::Vec4f* row = picture.ptr<cv::Vec4f>(place.y - 1 + j) + place.x - 1;
+        for (int i = 0; i < 4; ++i) sum += row[i] * (place.wx[i] * place.wy[j]);
+    }
+    sum[3] = std::clamp(sum[3], 0.0f, 1.0f);
+    return sum;
+}
+
+cv::Point2f map(const cv::Matx33d& matrix, float x, float y) {
+    const cv::Vec3d v = matrix * cv::Vec3d(x, y, 1);
+    return {static_cast<float>(v[0] / v[2]), static_cast<float>(v[1] / v[2])};
+}
+
+cv::Matx33d hand_shake(const CaptureSettings& settings, int width, int height, std::uint64_t place) {
+    float random[8];
+    normals(place, normal_table(), random);
+    normals(~place, normal_table(), random + 4);
+    const double reach = Scene::kMargin / 2.0;
+    const double dx = std::clamp<double>(random[0] * settings.shake * 0.7, -reach, reach);
+    const double dy = std::clamp<double>(random[1] * settings.shake * 0.7, -reach, reach);
+    const double angle = std::clamp(random[2], -2.5f, 2.5f) * settings.turn * 0.7 * CV_PI / 180;
+    const double tilt = settings.turn * 1e-3 / width;
+    const double cx = width / 2.0, cy = height / 2.0, c = std::cos(angle), s = std::sin(angle);
+    const cv::Matx33d from_centre(1, 0, cx + dx, 0, 1, cy + dy, 0, 0, 1);
+    const cv::Matx33d roll(c, -s, 0, s, c, 0, random[3] * tilt, random[4] * tilt, 1);
+    const cv::Matx33d to_centre(1, 0, -cx, 0, 1, -cy, 0, 0, 1);
+    return from_centre * roll * to_centre;
+}
+
+// Calls body(x, y, place in the mover's picture) for the pixels that it may cover, as the frame sees them.
+template <class Body>
+void visit(const CapturedFrame& frame, const Mover& mover, float time, const cv::Mat& picture, int width, int height,
+           Body&& body) {
+    const cv::Point2f corner = mover.position + mover.speed * time;
+    const cv::Matx33d from_scene = frame.to_scene.inv();
+    const auto w = static_cast<float>(picture.cols), h = static_cast<float>(picture.rows);
+    float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
+    for (const cv::Point2f edge : {cv::Point2f(0, 0), cv::Point2f(w, 0), cv::Point2f(0, h), cv::Point2f(w, h)}) {
+        const cv::Point2f at = map(from_scene, corner.x + edge.x, corner.y + edge.y);
+        left = std::min(left, at.x), right = std::max(right, at.x);
+        top = std::min(top, at.y), bottom = std::max(bottom, at.y);
+    }
+    const int x0 = std::clamp(static_cast<int>(left), 0, width), x1 = std::clamp(static_cast<int>(right) + 1, 0, width);
+    const int y0 = std::clamp(static_cast<int>(top), 0, height);
+    const int y1 = std::clamp(static_cast<int>(bottom) + 1, 0, height);
+    parallel_rows(y1 - y0, x1 - x0, [&](int row) {
+        for (int x = x0; x < x1; ++x) {
+            const cv::Point2f at = map(frame.to_scene, static_cast<float>(x), static_cast<float>(y0 + row)) - corner;
+            body(x, y0 + row, Place(at.x, at.y));
+        }
+    });
+}
+
+std::uint32_t black_level(const CaptureSettings& settings) {
+    return static_cast<std::uint32_t>(settings.black_level) << (settings.depth - 10);
+}
+
+// Turns clean light into the sensor's samples. At total gain g, a 10-bit sample that lies s above black has the
+// variance 0.15 g s + 0.04 g^2 + 2.
+void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, std::uint64_t place,
+            CapturedFrame& frame) {
+    const int width = clean.cols, height = clean.rows;
+    const std::array<int, 4> channels = bayer_channels(settings.bayer);
+    const float unit = static_cast<float>(1 << (settings.depth - 10));
+    const float white = static_cast<float>((1 << settings.depth) - 1);
+    const float black = static_cast<float>(black_level(settings));
+    const float range = 1023.0f - static_cast<float>(settings.black_level);
+    const float shot = 0.15f * settings.sensor_gain * settings.noise;
+    const float read = (0.04f * settings.sensor_gain * settings.sensor_gain + 2) * settings.noise;
+    const float* table = normal_table();
+    const int stride = frame.pitch / 2;
+    parallel_rows(height, width, [&](int y) {
+        const float* light = clean.ptr<float>(y);
+        std::uint16_t* out = frame.samples.data() + static_cast<std::size_t>(y) * static_cast<std::size_t>(stride);
+        float random[4] = {};
+        for (int x = 0; x < width; ++x) {
+            if (x % 4 == 0)
+                normals(scramble(place + static_cast<std::uint64_t>(y)) + static_cast<std::uint64_t>(x), table, random);
+            const float radius = squared_radius(static_cast<float>(x), static_cast<float>(y), width, height);
+            const int channel = channels[static_cast<std::size_t>((y & 1) * 2 + (x & 1))];
+            const float signal = light[x] * gain * range / lens_gain(settings.falloff, channel, radius);
+            const float noisy = signal + random[x % 4] * std::sqrt(shot * signal + read);
+            out[x] = static_cast<std::uint16_t>(std::clamp(noisy * unit + black + 0.5f, 0.0f, white));
+        }
+        // What lies in the padding is nobody's business, so it shows when somebody reads it.
+        std::fill(out + width, out + stride, std::uint16_t{0xFFFF});
+    });
+}
+
+_tag_RAWFrameInfo frame_info(const CaptureSettings& settings, const Exposure& exposure) {
+    _tag_RAWFrameInfo info = {};
+    std::fill_n(info.blackLevel, 4, black_level(settings));
+    const std::array<float, 4> gains = bayer_spread(settings.white_balance.data(), settings.bayer);
+    std::copy(gains.begin(), gains.end(), info.wbGain);
+    info.shutter = 0.1f * std::exp2(exposure.ev) / exposure.isp_gain;
+    info.sensorGain = settings.sensor_gain;
+    info.ispGain = exposure.isp_gain;
+    info.totalGain = info.sensorGain * info.ispGain;
+    info.luxIndex = static_cast<std::uint32_t>(settings.lux_index);
+    info.expIndex = 300;
+    info.adrc_gain = 1;
+    info.bEnableLSC = settings.falloff > 0;
+    for (int channel = 0; channel < 4; ++channel) {
+        info.nLscChannelLength[channel] = kGridWidth * kGridHeight;
+        for (int y = 0; y < kGridHeight; ++y)
+            for (int x = 0; x < kGridWidth; ++x)
+                info.lscTable[channel][y * kGridWidth + x] = lens_gain(
+                    settings.falloff, channel,
+                    squared_radius(static_cast<float>(x), static_cast<float>(y), kGridWidth - 1, kGridHeight - 1));
+    }
+    return info;
+}
+
+} // namespace
+
+CaptureSettings burst(int count, bool black_subtracted) {
+    CaptureSettings settings;
+    settings.exposures.assign(static_cast<std::size_t>(count), {});
+    settings.depth = 14;
+    if (black_subtracted) settings.black_level = 0;
+    return settings;
+}
+
+Capture simulate(const Scene& scene, const CaptureSettings& settings) {
+    Capture capture;
+    capture.scene_ = scene;
+    capture.white_balance_ = settings.white_balance;
+    capture.width = scene.width;
+    capture.height = scene.height;
+    capture.depth = settings.depth;
+    capture.bayer = settings.bayer;
+    capture.faces = scene.faces;
+    for (std::size_t i = 0; i < settings.exposures.size(); ++i) {
+        const Exposure& exposure = settings.exposures[i];
+        const std::uint64_t place = scramble((std::uint64_t{settings.seed} << 32) + i);
+        CapturedFrame frame;
+        frame.pitch = 2 * (scene.width + settings.padding);
+        frame.samples.resize(static_cast<std::size_t>(frame.pitch / 2) * static_cast<std::size_t>(scene.height));
+        frame.info = frame_info(settings, exposure);
+        frame.ev = exposure.ev;
+        frame.to_scene = hand_shake(settings, scene.width, scene.height, place);
+        frame.time = static_cast<float>(i);
+        expose(capture.clean(frame, exposure.blur), settings, std::exp2(exposure.ev) / exposure.isp_gain, place, frame);
+        capture.frames.push_back(std::move(frame));
+    }
+    return capture;
+}
+
+cv::Mat Capture::clean(const CapturedFrame& frame, float blur) const {
+    cv::Mat out(height, width, CV_32FC1);
+    const std::array<int, 4> channels = bayer_channels(bayer);
+    constexpr int kColour[4] = {0, 1, 1, 2};
+    const int steps = blur > 0 ? std::max(2, static_cast<int>(blur * 1.5f)) : 1;
+    parallel_rows(height, width, [&](int y) {
+        float* row = out.ptr<float>(y);
+        for (int x = 0; x < width; ++x) {
+            const auto colour =
+                static_cast<std::size_t>(kColour[channels[static_cast<std::size_t>((y & 1) * 2 + (x & 1))]]);
+            const cv::Point2f at = map(frame.to_scene, static_cast<float>(x), static_cast<float>(y));
+            float sum = 0;
+            for (int step = 0; step < steps; ++step) {
+                const float way =
+                    steps > 1 ? blur * (static_cast<float>(step) / static_cast<float>(steps - 1) - 0.5f) : 0;
+                sum += sample(scene_.light[colour], at.x + way * 0.8f + Scene::kMargin,
+                              at.y + way * 0.6f + Scene::kMargin);
+            }
+            row[x] = sum / (static_cast<float>(steps) * white_balance_[colour]);
+        }
+    });
+    for (const Mover& mover : scene_.movers) {
+        const cv::Mat picture = mover.draw(frame.time);
+        visit(frame, mover, frame.time, picture, width, height, [&](int x, int y, const Place& place) {
+            const cv::Vec4f light = sample(picture, place);
+            const int colour = kColour[channels[static_cast<std::size_t>((y & 1) * 2 + (x & 1))]];
+            float& value = out.at<float>(y, x);
+            value = std::max(value * (1 - light[3]) + light[colour] / white_balance_[static_cast<std::size_t>(colour)],
+                             0.0f);
+        });
+    }
+    return out;
+}
+
+cv::Mat Capture::truth(int frame) const { return clean(frames[static_cast<std::size_t>(frame)], 0); }
+
+cv::Mat Capture::moving(int frame, int other) const {
+    cv::Mat mask(height, width, CV_8UC1, cv::Scalar(0));
+    const CapturedFrame& seen = frames[static_cast<std::size_t>(frame)];
+    for (const float time : {seen.time, frames[static_cast<std::size_t>(other)].time})
+        for (const Mover& mover : scene_.movers) {
+            const cv::Mat picture = mover.draw(time);
+            visit(seen, mover, time, picture, width, height, [&](int x, int y, const Place& place) {
+                if (sample(picture, place)[3] > 0.02f) mask.at<std::uint8_t>(y, x) = 255;
+            });
+        }
+    return mask;
+}
+
+std::vector<_tag_RAWImage> Capture::records() {
+    std::vector<_tag_RAWImage> records;
+    for (CapturedFrame& frame : frames) {
+        _tag_RAWImage record;
+        record.data = frame.samples.data();
+        record.width = width;
+        record.height = height;
+        record.step = frame.pitch;
+        record.depth = depth;
+        record.bayer = bayer;
+        record.ev = frame.ev;
+        record.sensorGain = frame.info.sensorGain;
+        record.ispGain = frame.info.ispGain;
+        record.totalGain = frame.info.totalGain;
+        record.adrc_gain = frame.info.adrc_gain;
+        record.shutter = frame.info.shutter;
+        const std::array<int, 4> positions = bayer_positions(bayer);
+        record.awb_gain[0] = frame.info.wbGain[positions[kRed]];
+        record.awb_gain[1] = frame.info.wbGain[positions[kGreenOnRed]];
+        record.awb_gain[2] = frame.info.wbGain[positions[kBlue]];
+        std::copy_n(frame.info.blackLevel, 4, record.black_level);
+        record.luxIndex = frame.info.luxIndex;
+        records.push_back(record);
+    }
+    return records;
+}
+
+OvlxImage Capture::descriptor(int frame) {
+    const int base = depth == 10 ? KEL_NYXE_RAW10 : depth == 12 ? KEL_NYXE_RAW12 : KEL_NYXE_RAW14;
+    CapturedFrame& from = frames[static_cast<std::size_t>(frame)];
+    OvlxImage image = {};
+    image.pixelFormat = static_cast<std::uint32_t>(base + bayer);
+    image.width = width;
+    image.height = height;
+    image.planes[0] = reinterpret_cast<std::uint8_t*>(from.samples.data());
+    image.pitches[0] = from.pitch;
+    return image;
+}
+
+_tag_KEL_LenshadingTable Capture::lens_shading() const {
+    _tag_KEL_LenshadingTable table;
+    const _tag_RAWFrameInfo& info = frames.front().info;
+    table.enable_lsc = info.bEnableLSC;
+    static_assert(sizeof(table.table) == sizeof(info.lscTable));
+    for (int channel = 0; channel < 4; ++channel)
+        std::copy_n(info.lscTable[channel], KEL_NYXE_LSC_POINTS, table.table[channel]);
+    return table;
+}
+
+} // namespace nyxe::sim

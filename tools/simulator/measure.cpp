@@ -1,0 +1,127 @@
+#include "simulator/measure.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "base/parallel.h"
+
+namespace nyxe::sim {
+namespace {
+
+constexpr int kBlock = 16;
+constexpr int kReach = 2; // detail is what differs from the mean of 5 x 5 samples of the same colour
+
+// Below this share of white a block counts as black: a sample or two of the 10-bit frame.
+constexpr float kBlack = 0.0015f;
+constexpr float kWhite = 0.9f;
+// Texture: its fine detail is at least this share of the block's light.
+constexpr double kTexture = 0.04;
+
+struct Block {
+    double light = 0;
+    double gain = 0;
+    double detail = 0;  // product of the picture's detail and the truth's, in the truth's units and per light squared
+    double texture = 0; // the truth's detail squared, likewise; 0 for smooth blocks
+};
+
+// A block of one Bayer plane with room around it for the means.
+class Samples {
+public:
+    static constexpr int kSide = kBlock + 2 * kReach;
+
+    template <class Read> void load(Read&& read) {
+        for (int y = 0; y < kSide; ++y)
+            for (int x = 0; x < kSide; ++x) values_[y][x] = read(x - kReach, y - kReach);
+    }
+    double brightest() const { return *std::max_element(&values_[0][0], &values_[0][0] + kSide * kSide); }
+    double at(int x, int y) const { return values_[y + kReach][x + kReach]; }
+    double detail(int x, int y) const {
+        double sum = 0;
+        for (int j = 0; j <= 2 * kReach; ++j)
+            for (int i = 0; i <= 2 * kReach; ++i) sum += values_[y + j][x + i];
+        return at(x, y) - sum / ((2 * kReach + 1) * (2 * kReach + 1));
+    }
+
+private:
+    double values_[kSide][kSide];
+};
+
+template <class Body> void each_sample(Body&& body) {
+    for (int y = 0; y < kBlock; ++y)
+        for (int x = 0; x < kBlock; ++x) body(x, y);
+}
+
+// The gain that brings the truth closest to the picture, and the signal over what is left, in dB.
+double fit(const Samples& picture, const Samples& truth, double& gain) {
+    double cross = 0, power = 0, rest = 0;
+    each_sample([&](int x, int y) {
+        cross += picture.at(x, y) * truth.at(x, y);
+        power += truth.at(x, y) * truth.at(x, y);
+    });
+    gain = cross / power;
+    each_sample([&](int x, int y) {
+        const double left = picture.at(x, y) - gain * truth.at(x, y);
+        rest += left * left;
+    });
+    constexpr double kLeast = 1e-9; // an empty picture has no signal, a perfect one nothing left
+    return 10 * std::log10((gain * gain * power + kLeast) / (rest + kLeast));
+}
+
+} // namespace
+
+PictureScore score(const Picture& picture, const Picture& single, const cv::Mat& truth, const __tag_rect* area) {
+    const int width = truth.cols, height = truth.rows;
+    const __tag_rect whole = {0, 0, width, height};
+    const __tag_rect& rect = area ? *area : whole;
+    const int left = std::max(rect.left, 2 * kReach) + 1, top = std::max(rect.top, 2 * kReach) + 1;
+    const int right = std::min(rect.right, width - 2 * kReach), bottom = std::min(rect.bottom, height - 2 * kReach);
+    const int columns = std::max(0, (right - (left & ~1)) / (2 * kBlock));
+    const int rows = std::max(0, (bottom - (top & ~1)) / (2 * kBlock));
+
+    std::vector<Block> blocks(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows) * 4);
+    parallel_each(rows, [&](int row) {
+        Samples out, one, real;
+        for (int index = 0; index < columns * 4; ++index) {
+            const int x0 = (left & ~1) + index / 4 * 2 * kBlock + (index & 1);
+            const int y0 = (top & ~1) + row * 2 * kBlock + (index >> 1 & 1);
+            double light = 0;
+            real.load([&](int x, int y) { return truth.at<float>(y0 + 2 * y, x0 + 2 * x); });
+            each_sample([&](int x, int y) { light += real.at(x, y) / (kBlock * kBlock); });
+            if (light < kBlack || real.brightest() > kWhite) continue;
+            out.load([&](int x, int y) { return picture.samples.at(x0 + 2 * x, y0 + 2 * y) - picture.black; });
+            one.load([&](int x, int y) { return single.samples.at(x0 + 2 * x, y0 + 2 * y) - single.black; });
+
+            Block& block = blocks[static_cast<std::size_t>(row * columns * 4 + index)];
+            double gain = 0, single_gain = 0;
+            block.light = light;
+            block.gain = fit(out, real, gain) - fit(one, real, single_gain);
+            each_sample([&](int x, int y) {
+                const double detail = real.detail(x, y) / light;
+                block.texture += detail * detail;
+                if (gain > 0) block.detail += detail * out.detail(x, y) / (gain * light);
+            });
+            if (block.texture < kTexture * kTexture * kBlock * kBlock) block.texture = block.detail = 0;
+        }
+    });
+
+    std::erase_if(blocks, [](const Block& block) { return block.light <= 0; });
+    PictureScore result;
+    result.blocks = static_cast<int>(blocks.size());
+    if (blocks.empty()) return result;
+    std::sort(blocks.begin(), blocks.end(), [](const Block& a, const Block& b) { return a.light < b.light; });
+    const std::size_t third = (blocks.size() + 2) / 3;
+    double detail = 0, texture = 0;
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+        const Block& block = blocks[i];
+        result.gain += block.gain / static_cast<double>(blocks.size());
+        if (i < third) result.dark_gain += block.gain / static_cast<double>(third);
+        if (block.gain < -3) result.worse += 1 / static_cast<double>(blocks.size());
+        detail += block.detail;
+        texture += block.texture;
+    }
+    result.detail = texture > 0 ? detail / texture : 0;
+    return result;
+}
+
+} // namespace nyxe::sim

@@ -1,0 +1,35 @@
+// How good a picture is, against the truth, in a way that tone mapping does not fool.
+#pragma once
+
+#include <cstdint>
+
+#include <opencv2/core.hpp>
+
+#include "base/records.h"
+#include "base/view.h"
+#include "simulator/capture.h"
+
+namespace nyxe::sim {
+
+// One Bayer frame as it is: black not subtracted unless `black` is 0.
+struct Picture {
+    View<const std::uint16_t> samples;
+    float black = 0;
+};
+
+inline Picture picture(const _tag_RAWImage& frame) { return {frame.view(), static_cast<float>(frame.black_level[0])}; }
+
+struct PictureScore {
+    double gain = 0;      // dB over the single frame: mean over the blocks
+    double dark_gain = 0; // and over the darkest third of them
+    double worse = 0;     // share of the blocks that lost more than 3 dB
+    double detail = 0;    // fine detail kept, 1 for all of it. No gain counts without it: blur has gains too
+    int blocks = 0;       // how many were neither clipped nor black
+};
+
+// Every 16 x 16 block of every Bayer plane is compared with the truth after fitting one gain to it. `truth` is that
+// of the frame which the picture stands on, `single` that frame alone. `area` leaves out what lies outside it.
+PictureScore score(const Picture& picture, const Picture& single, const cv::Mat& truth,
+                   const __tag_rect* area = nullptr);
+
+} // namespace nyxe::sim

@@ -1,0 +1,50 @@
+// What a camera looks at, in linear light.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+#include "nyxe/nyxe.h"
+
+namespace nyxe::sim {
+
+// Something that moves while the frames are taken.
+struct Mover {
+    // Its picture at a time: CV_32FC4 with R, G, B already multiplied by the coverage in the fourth channel.
+    std::function<cv::Mat(float time)> draw;
+    cv::Point2f position; // top left corner at time 0, in frame pixels
+    cv::Point2f speed;    // pixels from one frame to the next
+};
+
+struct Scene {
+    // The frame shows the middle of the scene: this many pixels around it are there for the hand to wander to.
+    static constexpr int kMargin = 64;
+
+    int width = 0; // of the frame
+    int height = 0;
+    // R, G, B as CV_32FC1 planes with the margin on every side. Green reaches the sensor's white at 1.0 in the
+    // brightest exposure.
+    std::array<cv::Mat, 3> light;
+    std::vector<Mover> movers;
+    std::vector<__tag_rect> faces;
+
+    // The same scene with all its light multiplied.
+    Scene dimmed(float factor) const;
+};
+
+// A street at night: lamps, lit windows, signs, smooth and rough walls, foliage, cables and dark corners. Everything
+// scales with the frame but the finest texture, which is as fine in a small frame as in a large one.
+Scene street_scene(int width, int height);
+
+// A photo taken to linear light and filled into the frame, with its brightest spots made lamps again. `bgr` is 8-bit
+// sRGB.
+Scene photo_scene(const cv::Mat& bgr, int width, int height);
+
+// A figure that walks by and a lamp that is carried past, for any scene.
+Mover walking_figure(const Scene& scene);
+Mover moving_lamp(const Scene& scene);
+
+} // namespace nyxe::sim
