@@ -11,4 +11,7 @@ constexpr int kUnavailable = 90;
 // An unexpected failure inside the library; the log says what it was.
 constexpr int kInternalError = 91;
 
+// The GPU failed in the middle of a run; what the run wrote is no picture.
+constexpr int kGpuFailed = 92;
+
 } // namespace nyxe

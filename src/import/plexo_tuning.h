@@ -4,7 +4,13 @@
 #include <array>
 #include <cstdint>
 
+namespace nyxe {
+struct plexo_param;
+}
+
 namespace nyxe::plexo {
+
+constexpr int kFullRange = 16383; // of the normalised samples: 14 bits
 
 constexpr int kMaxLevels = 11; // pyramid levels, 0 (the gray image itself) to 10
 
@@ -55,6 +61,9 @@ struct plexo_tuning {
         return {32, 24, 32, 16, false};
     }
 };
+
+// False, and logged, when the frames are no RAW frames of 10, 12 or 14 bits.
+bool plexo_set_tuning(plexo_tuning& tuning, const plexo_param& param);
 
 // The colour (0 blue, 1 green, 2 red) of the filter cell's position 0..3.
 constexpr int colour_at(std::uint32_t pattern, int position) { return static_cast<int>(pattern >> (2 * position)) & 3; }

@@ -1,0 +1,57 @@
+// PLEXO: merges a burst of RAW frames around a reference frame, on the GPU.
+#pragma once
+
+#include <cstdint>
+
+#include "nyxe/nyxe.h"
+
+namespace nyxe {
+
+struct plexo_context;
+
+// What the caller says of one burst. Everything is filled anew before each run.
+struct plexo_param {
+    static constexpr int kMaxFrames = 20;
+    enum Flags : std::uint8_t { kLogMetadata = 1, kLogTimes = 2 };
+
+    plexo_context* context = nullptr; // from plexo_initialize to plexo_uninitialize
+
+    std::uint8_t flags = 0;
+    std::uint32_t blackLevel = 0;
+    float wbGain[3] = {1, 1, 1}; // blue, green, red
+    float sensorGain = 1;        // plexo_process multiplies it by 5
+    float ispGain = 1;           // digital gain
+
+    bool lscEnable = false;
+    std::int32_t lscCols = 0; // the lens-shading grid, at most KEL_NYXE_LSC_POINTS points in all
+    std::int32_t lscRows = 0;
+    const float* lscGains[4] = {}; // R, Gr, Gb, B, row after row
+
+    // RAW frames of one size and format with tight rows, rewritten by the run; the output receives B, G and R, 16 bits
+    // each, in the frames' own bit depth.
+    std::int32_t frameCount = 0;
+    std::int32_t refIndex = 0;
+    OvlxImage inputImages[kMaxFrames] = {};
+    OvlxImage outputImage = {};
+    // Descriptors of the frames' memory and, behind the last of them, the output's: above 0 where the GPU may use the
+    // memory in place, which saves the copy.
+    std::int32_t fds[kMaxFrames + 1] = {};
+
+    KEL_NYXE_ProgressCallback callback = nullptr; // asked before each frame but the reference; 6 ends the merge there
+    void* userParam = nullptr;
+};
+
+ModuleVersionInfo plexo_version();
+
+// Resets `param` to its defaults and prepares the GPU. `demosaicMode`: 0 PPG, 1 AHD. Returns kUnavailable when this
+// device has no OpenCL or no kernels made for it.
+int plexo_initialize(plexo_param* param, std::int32_t demosaicMode);
+
+// 0: the output holds the merged frames; when the run was cancelled, those merged until then.
+// KEL_NYXE_ERR_INVALID_PARAM, KEL_NYXE_ERR_NOT_READY, kUnavailable: nothing was touched.
+// kGpuFailed: neither the output nor the frames hold a picture.
+int plexo_process(plexo_param* param);
+
+void plexo_uninitialize(plexo_param* param);
+
+} // namespace nyxe
