@@ -1,0 +1,19 @@
+// Image operations in the manner of OpenCV's that it does not offer.
+#pragma once
+
+#include <opencv2/core.hpp>
+
+namespace nyxe {
+
+// The largest of the three channels of every pixel (CV_8UC3 to CV_8UC1).
+void cvtColorBGR2Max(const cv::Mat& src, cv::Mat& dst);
+
+// Bilinear sampling of a CV_8UC1 image at (mapX, mapY), CV_32FC1 maps of its size with coordinates inside the image.
+// `src` and `dst` may be one matrix.
+void warpBilinear(const cv::Mat& src, cv::Mat& dst, const cv::Mat& mapX, const cv::Mat& mapY);
+
+// Smooths `p` along the edges of the guide `I` (same size, one channel). The statistics over windows of 2 r + 1 pixels
+// are taken on images `s` times smaller. `eps` is the variance of the guide below which an area counts as flat.
+void FastGuidedFilter(const cv::Mat& I, const cv::Mat& p, cv::Mat& q, int r, double eps, int ddepth, int s);
+
+} // namespace nyxe

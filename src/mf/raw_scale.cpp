@@ -1,0 +1,63 @@
+#include "mf/raw_scale.h"
+
+#include <array>
+
+#include "base/bayer.h"
+#include "base/convert.h"
+#include "base/log.h"
+#include "base/mat.h"
+#include "base/parallel.h"
+
+namespace nyxe {
+
+namespace {
+
+// Even and odd columns have a gain of their own, and so have even and odd rows.
+void scale_samples(const cv::Mat& src, cv::Mat& dst, const std::array<ClippedGain, 4>& gains) {
+    QV_ASSERT(src.size() == dst.size() && src.elemSize() == 2 && dst.elemSize() == 2);
+    const auto from = view_of<const std::uint16_t>(src);
+    const auto to = view_of<std::uint16_t>(dst);
+    parallel_rows(from.height(), from.width(), [&](int y) {
+        const std::uint16_t* in = from.row(y);
+        std::uint16_t* out = to.row(y);
+        const ClippedGain even = gains[y % 2 * 2];
+        const ClippedGain odd = gains[y % 2 * 2 + 1];
+        const int width = from.width();
+        int x = 0;
+        for (; x + 1 < width; x += 2) {
+            out[x] = static_cast<std::uint16_t>(even(in[x]));
+            out[x + 1] = static_cast<std::uint16_t>(odd(in[x + 1]));
+        }
+        if (x < width) out[x] = static_cast<std::uint16_t>(even(in[x]));
+    });
+}
+
+void scale_samples(const cv::Mat& src, cv::Mat& dst, ClippedGain gain) {
+    scale_samples(src, dst, {gain, gain, gain, gain});
+}
+
+} // namespace
+
+void ConvertRawToCertainBit(const cv::Mat& src, cv::Mat& dst, int from_bits, int to_bits) {
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    if (from_bits == to_bits) return;
+    scale_samples(src, dst, ClippedGain(1u << (to_bits - from_bits + 10), white_level(to_bits)));
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+}
+
+void scaleRaw(const cv::Mat& src, cv::Mat& dst, int bits, float gain) {
+    scale_samples(src, dst, ClippedGain(static_cast<std::uint32_t>(gain_q10(std::max(gain, 0.0f))), white_level(bits)));
+}
+
+void revert_scale_colors(cv::Mat& frame, const float* wb_gains, int bayer, float scale, int bits) {
+    QV_ASSERT(is_bayer_order(bayer));
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "write data to the output, the address is %p\n", static_cast<void*>(frame.data));
+    const std::array<float, 4> wb = bayer_spread(wb_gains, bayer);
+    const auto gain = [&](std::size_t position) {
+        const float factor = 1.0f / usable_gain(wb[position]) * scale;
+        return ClippedGain(static_cast<std::uint32_t>(gain_q10(factor)), white_level(bits));
+    };
+    scale_samples(frame, frame, {gain(0), gain(1), gain(2), gain(3)});
+}
+
+} // namespace nyxe
