@@ -10,6 +10,9 @@
 
 namespace nyxe {
 
+// The descriptor of a buffer: the one given, or what the system knows when that is 0. Not above 0 when it isn't shared.
+inline int shared_fd(int given, void* buffer) { return given != 0 ? given : rpcmem_to_fd(buffer); }
+
 // A shared block that frees itself; empty when memory ran out: test it before use.
 class RpcBuffer {
 public:

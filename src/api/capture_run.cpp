@@ -1,0 +1,145 @@
+// KEL_NYXE_Process: hands the frames of a capture to the engine and its picture to the caller.
+#include <utility>
+
+#include "api/capture_session.h"
+#include "api/frame_record.h"
+#include "api/input_check.h"
+#include "api/input_dump.h"
+#include "api/plane_copy.h"
+#include "base/convert.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr double kLeastGain = 0.001; // below it the camera did not report one
+
+std::int64_t default_progress_callback(std::int64_t, std::int64_t, void*) { return 0; }
+
+// The frame that the engine writes: the caller's own when its rows are tight, else a copy that is carried back.
+class OutputFrame {
+public:
+    explicit OutputFrame(const OvlxImage& image) : caller_(image), image_(image) {}
+
+    bool use_copy() {
+        copy_ = RpcBuffer(tight_bytes(caller_));
+        if (!copy_) return false;
+        image_ = tight_image(caller_, copy_.data());
+        copy_plane(raw_view(caller_), raw_view(image_)); // a run without a picture must change nothing
+        return true;
+    }
+
+    OvlxImage& image() { return image_; }
+    int rpc_fd(int caller_fd) const { return copy_ ? copy_.fd() : shared_fd(caller_fd, caller_.planes[0]); }
+
+    void deliver() const {
+        if (copy_) copy_plane(raw_view(image_), raw_view(caller_));
+    }
+
+private:
+    OvlxImage caller_;
+    OvlxImage image_;
+    RpcBuffer copy_;
+};
+
+RpcRegistration register_plane(const OvlxImage& image, int rpc_fd) {
+    return {image.planes[0], std::int64_t{image.pitches[0]} * image.height, rpc_fd};
+}
+
+} // namespace
+
+int CaptureSession::check_capture(const ProcessRequest& request) const {
+    if (capture_.count < 2) return NYXE_REFUSE("a capture of %u frames", capture_.count);
+    const InputFrame& first = capture_.frames[0];
+    for (std::uint32_t i = 0; i < capture_.count; ++i) {
+        const InputFrame& frame = capture_.frames[i];
+        if (!frame.added) return NYXE_REFUSE("frame %u of %u was never added", i, capture_.count);
+        if (frame.image.pixelFormat != first.image.pixelFormat)
+            return NYXE_REFUSE("frame %u has format 0x%x, frame 0 has 0x%x", i, frame.image.pixelFormat,
+                               first.image.pixelFormat);
+    }
+    if (first.info.totalGain < kLeastGain) return NYXE_REFUSE("frame 0: total gain %f", first.info.totalGain);
+    if (const int result = check_lens_shading(first.info)) return result;
+
+    if (request.output->count < 1) return NYXE_REFUSE("no output frame");
+    const OvlxImage& output = request.output->frames[0];
+    if (const int result = check_raw_image(output, "the output")) return result;
+    if (output.pixelFormat != first.image.pixelFormat || !fits_context(output))
+        return NYXE_REFUSE("the output is %d x %d of format 0x%x, the frames are %d x %d of format 0x%x", output.width,
+                           output.height, output.pixelFormat, param_.width, param_.height, first.image.pixelFormat);
+    return KEL_NYXE_OK;
+}
+
+// The samples must be tight already.
+std::vector<_tag_RAWImage> CaptureSession::frame_records(std::int32_t frame_tag) const {
+    std::vector<_tag_RAWImage> records;
+    records.reserve(capture_.count);
+    for (std::uint32_t i = 0; i < capture_.count; ++i) {
+        const InputFrame& frame = capture_.frames[i];
+        _tag_RAWImage record = make_raw_image_record(tight_image(frame.image, frame.image.planes[0]),
+                                                     truncate<std::int32_t>(frame.ev), frame.rpc_fd, frame.info);
+        record.frame_tag = frame_tag;
+        if (record.totalGain < kLeastGain) {
+            const _tag_RAWFrameInfo& first = capture_.frames[0].info;
+            record.totalGain = first.totalGain;
+            if (record.sensorGain == 0) record.sensorGain = first.sensorGain;
+            if (record.ispGain == 0) record.ispGain = first.ispGain;
+        }
+        records.push_back(record);
+    }
+    return records;
+}
+
+int CaptureSession::process(const ProcessRequest& request) {
+    if (request.output == nullptr || request.rect == nullptr) return NYXE_REFUSE("no output frame or rectangle");
+    if (engine_ == nullptr) return KEL_NYXE_ERR_NOT_READY;
+    if (const int result = check_capture(request)) return result;
+    dump_input_info({capture_, param_.cameramode, request.scene_mode, request.faces});
+
+    const OvlxImage& wanted = request.output->frames[0];
+    *request.rect = {0, 0, wanted.width, wanted.height};
+    capture_done_ = true;
+    struct CopiesUsedUp {
+        ~CopiesUsedUp() {
+            if (used) capture.clear();
+        }
+        Capture& capture;
+        bool used;
+    } const used_up{capture_, hard_copy_};
+    return run(request);
+}
+
+int CaptureSession::run(const ProcessRequest& request) {
+    OvlxImage wanted = request.output->frames[0];
+    wanted.height = param_.height;
+    OutputFrame output(wanted);
+    if ((hard_copy_ || !raw_view(wanted).tight()) && !output.use_copy()) return KEL_NYXE_ERR_NO_MEMORY;
+
+    std::vector<RpcRegistration> registrations;
+    registrations.reserve(capture_.count + 1);
+    registrations.push_back(register_plane(output.image(), output.rpc_fd(request.output->rpc_fd[0])));
+    for (std::uint32_t i = 0; i < capture_.count; ++i)
+        registrations.push_back(register_plane(capture_.frames[i].image, capture_.frames[i].rpc_fd));
+
+    parallel_each(static_cast<int>(capture_.count),
+                  [&](int i) { close_gaps(capture_.frames[static_cast<std::size_t>(i)].image); });
+
+    DSKMG_Param param = param_;
+    param.user_param = read_user_param(request.user_data);
+    param.scene_mode = request.scene_mode;
+    param.faceInfo = read_faces(request.faces, request.output->frames[0].height, param.height);
+    fill_lens_shading(capture_.frames[0].info, param.lensShading);
+
+    const bool called = request.callback != nullptr;
+    const int result = Duskmerge_Run(memory_.manager(), engine_, frame_records(request.frame_tag), param,
+                                     output.image(), called ? request.callback : default_progress_callback,
+                                     called ? request.callback_parameter : nullptr);
+    output.deliver();
+
+    const __tag_rect& valid = param.out_rect;
+    const bool has_picture = result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED;
+    if (has_picture && valid.right > valid.left && valid.bottom > valid.top) *request.rect = valid;
+    return result;
+}
+
+} // namespace nyxe

@@ -1,0 +1,124 @@
+#include "api/capture_session.h"
+
+#include <cmath>
+#include <cstdio>
+#include <new>
+#include <utility>
+
+#include "api/frame_record.h"
+#include "api/input_check.h"
+#include "api/plane_copy.h"
+#include "api/settings.h"
+#include "api/tuning_store.h"
+#include "qnnhtp/qnnhtp.h"
+
+namespace nyxe {
+
+namespace {
+
+bool copy_samples(InputFrame& frame) {
+    frame.copy = RpcBuffer(tight_bytes(frame.image));
+    if (!frame.copy) return false;
+    const OvlxImage tight = tight_image(frame.image, frame.copy.data());
+    copy_plane(raw_view(frame.image), raw_view(tight));
+    frame.image = tight;
+    frame.rpc_fd = frame.copy.fd();
+    return true;
+}
+
+} // namespace
+
+CaptureSession::CaptureSession(int camera_mode, int width, int height) : hard_copy_(hard_copy_requested()) {
+    param_.loglevel = 0;
+    param_.ai_workmode = 1;
+    param_.ai_model_index = 11;
+    param_.use_hta = 2;
+    param_.use_plexo = 1;
+    param_.camerastate = 3;
+    param_.cameramode = camera_mode_or(camera_mode);
+    param_.width = width;
+    param_.height = adjusted_height(width, height);
+    param_.platform = 4;
+}
+
+CaptureSession::~CaptureSession() {
+    post_process();
+    if (joined_) TuningStore::instance().leave(tuning_);
+    if (runtime_ready_) KelHtpUninit(0);
+}
+
+int CaptureSession::init() {
+    if (const int result = KelHtpInit(0, 0, 0, 0)) return result;
+    runtime_ready_ = true;
+    const std::int64_t bytes = get_working_buffer_size(param_.cameramode, param_.width, param_.height);
+    if (bytes > 0 && !memory_.map(bytes)) return KEL_NYXE_ERR_NO_MEMORY;
+    joined_ = true;
+    return TuningStore::instance().join(tuning_);
+}
+
+int CaptureSession::pre_process() {
+    if (!memory_.mapped()) return KEL_NYXE_ERR_NOT_READY;
+    post_process();
+    if (!memory_.open_manager()) return KEL_NYXE_ERR_NO_MEMORY;
+    const int result = Duskmerge_Init(memory_.manager(), engine_, param_);
+    if (result != KEL_NYXE_OK) post_process();
+    return result;
+}
+
+int CaptureSession::post_process() {
+    constexpr int kNotStarted = 1;
+    const int result = engine_ != nullptr ? Duskmerge_Uninit(memory_.manager(), engine_) : kNotStarted;
+    engine_ = nullptr;
+    memory_.close_manager();
+    return result;
+}
+
+int CaptureSession::add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) {
+    if (info == nullptr || list == nullptr) return NYXE_REFUSE("a frame without description");
+    if (engine_ == nullptr) return KEL_NYXE_ERR_NOT_READY;
+    InputFrame frame;
+    if (const int result = check_added_frame(*info, *list)) return result;
+
+    frame.added = true;
+    frame.image = list->frames[0];
+    frame.image.height = param_.height;
+    frame.ev = list->ev[0];
+    frame.rpc_fd = shared_fd(list->rpc_fd[0], frame.image.planes[0]);
+    frame.info = *info;
+    frame.info.totalGain = info->sensorGain * info->ispGain;
+    fill_black_levels(frame.info, frame.image.pixelFormat);
+    if (hard_copy_ && !copy_samples(frame)) return KEL_NYXE_ERR_NO_MEMORY;
+
+    if (capture_done_) capture_.clear();
+    capture_done_ = false;
+    capture_.camera_state = list->camera_state;
+    capture_.count = list->count;
+    capture_.frames[list->index] = std::move(frame);
+    return KEL_NYXE_OK;
+}
+
+int CaptureSession::check_added_frame(const _tag_RAWFrameInfo& info, const _tag_RAWInputList& list) const {
+    if (list.index >= list.count || list.count > KEL_NYXE_MAX_FRAMES)
+        return NYXE_REFUSE("frame %u of %u", list.index, list.count);
+    if (list.camera_state < 1 || list.camera_state > 3) return NYXE_REFUSE("camera state %u", list.camera_state);
+    char name[24];
+    std::snprintf(name, sizeof name, "frame %u", list.index);
+    const OvlxImage& image = list.frames[0];
+    if (const int result = check_raw_image(image, name)) return result;
+    if (const int result = check_frame_info(info, image, name)) return result;
+    if (!std::isfinite(list.ev[0])) return NYXE_REFUSE("%s: exposure value %f", name, list.ev[0]);
+    if (!fits_context(image))
+        return NYXE_REFUSE("%s is %d x %d in a context for %d x %d", name, image.width, image.height, param_.width,
+                           param_.height);
+    return KEL_NYXE_OK;
+}
+
+bool CaptureSession::fits_context(const OvlxImage& image) const {
+    return image.width == param_.width && adjusted_height(image.width, image.height) == param_.height;
+}
+
+std::unique_ptr<Session> make_capture_session(int camera_mode, int width, int height) {
+    return std::unique_ptr<Session>(new (std::nothrow) CaptureSession(camera_mode, width, height));
+}
+
+} // namespace nyxe

@@ -1,0 +1,45 @@
+// A context that runs captures through the engine.
+#pragma once
+
+#include <vector>
+
+#include "api/capture.h"
+#include "api/session.h"
+#include "api/tuning_blob.h"
+#include "api/working_memory.h"
+#include "base/records.h"
+#include "nyxa/engine.h"
+
+namespace nyxe {
+
+class CaptureSession final : public Session {
+public:
+    CaptureSession(int camera_mode, int width, int height);
+    ~CaptureSession() override;
+
+    int init() override;
+    int pre_process() override;
+    int add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) override;
+    int process(const ProcessRequest& request) override;
+    int correct_image(const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) override;
+    int post_process() override;
+
+private:
+    int check_added_frame(const _tag_RAWFrameInfo& info, const _tag_RAWInputList& list) const;
+    bool fits_context(const OvlxImage& image) const;
+    int check_capture(const ProcessRequest& request) const;
+    int run(const ProcessRequest& request);
+    std::vector<_tag_RAWImage> frame_records(std::int32_t frame_tag) const;
+
+    DSKMG_Param param_;
+    bool hard_copy_;
+    bool runtime_ready_ = false; // the tensor processor's
+    bool joined_ = false;        // the users of the tuning blob
+    TuningTable tuning_;
+    WorkingMemory memory_;
+    Engine* engine_ = nullptr;
+    Capture capture_;
+    bool capture_done_ = false; // the next frame added starts a new capture
+};
+
+} // namespace nyxe

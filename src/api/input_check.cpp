@@ -1,0 +1,68 @@
+#include "api/input_check.h"
+
+#include <cmath>
+#include <limits>
+
+#include "api/frame_record.h"
+#include "base/raw_format.h"
+
+namespace nyxe {
+
+namespace {
+
+// The thumbnails of smaller frames are too small to align.
+constexpr int kLeastSide = 528;
+
+bool is_positive(float value) { return std::isfinite(value) && value > 0; }
+bool is_positive_or_zero(float value) { return std::isfinite(value) && value >= 0; }
+
+} // namespace
+
+int check_frame_size(int width, int height) {
+    if (width < kLeastSide || height < kLeastSide || width % 2 != 0 || height % 2 != 0 ||
+        adjusted_height(width, height) < kLeastSide ||
+        std::int64_t{width} * height * 2 > std::numeric_limits<std::int32_t>::max())
+        return NYXE_REFUSE("frames of %d x %d: both sides must be even and at least %d", width, height, kLeastSide);
+    return KEL_NYXE_OK;
+}
+
+int check_raw_image(const OvlxImage& image, const char* name) {
+    std::int32_t depth = 0;
+    std::int32_t bayer = 0;
+    parse_raw_format(image.pixelFormat, depth, bayer);
+    if (depth != 10 && depth != 12 && depth != 14)
+        return NYXE_REFUSE("%s: pixel format 0x%x is not RAW of 10, 12 or 14 bits", name, image.pixelFormat);
+    if (const int result = check_frame_size(image.width, image.height)) return result;
+    if (image.planes[0] == nullptr) return NYXE_REFUSE("%s: plane 0 is null", name);
+    if (reinterpret_cast<std::uintptr_t>(image.planes[0]) % 2 != 0 || image.pitches[0] % 2 != 0)
+        return NYXE_REFUSE("%s: rows must start at even addresses", name);
+    if (image.pitches[0] < 2 * image.width || std::int64_t{image.pitches[0]} * image.height > INT32_MAX)
+        return NYXE_REFUSE("%s: a pitch of %d bytes does not fit %d samples", name, image.pitches[0], image.width);
+    return KEL_NYXE_OK;
+}
+
+int check_frame_info(const _tag_RAWFrameInfo& info, const OvlxImage& image, const char* name) {
+    std::int32_t depth = 0;
+    std::int32_t bayer = 0;
+    parse_raw_format(image.pixelFormat, depth, bayer);
+    if (!is_positive_or_zero(info.sensorGain) || !is_positive_or_zero(info.ispGain) ||
+        !is_positive_or_zero(info.adrc_gain))
+        return NYXE_REFUSE("%s: gains sensor %f, isp %f, adrc %f", name, info.sensorGain, info.ispGain, info.adrc_gain);
+    if (!is_positive(info.shutter)) return NYXE_REFUSE("%s: shutter %f", name, info.shutter);
+    for (const float gain : white_balance(info, bayer))
+        if (!is_positive(gain)) return NYXE_REFUSE("%s: white-balance gain %f", name, gain);
+    for (const std::uint32_t black : info.blackLevel)
+        if (black >= (1u << depth) - 1)
+            return NYXE_REFUSE("%s: black level %u reaches white at %d bits", name, black, depth);
+    return KEL_NYXE_OK;
+}
+
+int check_lens_shading(const _tag_RAWFrameInfo& info) {
+    if (info.bEnableLSC == 0 || !has_lens_shading_gains(info)) return KEL_NYXE_OK;
+    for (const auto& table : info.lscTable)
+        for (int point = 0; point < kLensShadingPoints; ++point)
+            if (!is_positive(table[point])) return NYXE_REFUSE("lens-shading gain %d is %f", point, table[point]);
+    return KEL_NYXE_OK;
+}
+
+} // namespace nyxe

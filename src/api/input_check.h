@@ -1,0 +1,28 @@
+// Everything the caller passes is checked here, before anything runs. The checks answer KEL_NYXE_OK or
+// KEL_NYXE_ERR_INVALID_PARAM, and a log line says what is wrong.
+#pragma once
+
+#include <cstdint>
+
+#include "base/log.h"
+#include "nyxe/nyxe.h"
+
+// Logs why the caller's input cannot be used, and yields the result code for it.
+#define NYXE_REFUSE(...) (QV_REPORT_ERROR("Bad argument", __VA_ARGS__), KEL_NYXE_ERR_INVALID_PARAM)
+
+namespace nyxe {
+
+// The rows that the library works on. Planes that fill whole memory pages, with rows that don't fill whole cache
+// lines, lose the last 8.
+constexpr int adjusted_height(int width, int height) {
+    return std::int64_t{width} * height % 2048 == 0 && width % 64 != 0 ? height - 8 : height;
+}
+
+int check_frame_size(int width, int height);
+
+// `name` says in the log which frame is meant.
+int check_raw_image(const OvlxImage& image, const char* name);
+int check_frame_info(const _tag_RAWFrameInfo& info, const OvlxImage& image, const char* name);
+int check_lens_shading(const _tag_RAWFrameInfo& info);
+
+} // namespace nyxe

@@ -1,0 +1,107 @@
+// The exported functions. Each turns the caller's handle into its session; no exception leaves them.
+#include <exception>
+#include <memory>
+#include <new>
+
+#include <opencv2/core.hpp>
+
+#include "api/input_check.h"
+#include "api/session.h"
+#include "api/settings.h"
+#include "api/tuning_store.h"
+#include "base/legal_notice.h"
+#include "base/result.h"
+#include "nyxa/engine.h"
+
+using namespace nyxe;
+
+namespace {
+
+template <class Body> std::int32_t guarded(Body&& body) noexcept {
+    try {
+        return body();
+    } catch (const std::bad_alloc&) {
+        return KEL_NYXE_ERR_NO_MEMORY;
+    } catch (const cv::Exception& error) {
+        if (error.code == cv::Error::StsNoMem) return KEL_NYXE_ERR_NO_MEMORY;
+        QV_REPORT_ERROR("Internal error", "%s", error.what());
+    } catch (const std::exception& error) {
+        QV_REPORT_ERROR("Internal error", "%s", error.what());
+    } catch (...) {
+        QV_REPORT_ERROR("Internal error", "an exception of unknown type");
+    }
+    return kInternalError;
+}
+
+} // namespace
+
+std::int32_t KEL_NYXE_SetBinData(std::int32_t size, const void* data) {
+    return guarded([&]() -> int {
+        if (bypass_requested()) return KEL_NYXE_OK;
+        if (size <= 0 || data == nullptr) return NYXE_REFUSE("a tuning blob of %d bytes at %p", size, data);
+        return TuningStore::instance().set({static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(size)});
+    });
+}
+
+std::int32_t KEL_NYXE_Init(void** handle, std::int32_t camera_mode, std::int32_t camera_state, std::int32_t width,
+                           std::int32_t height) {
+    return guarded([&]() -> int {
+        if (handle == nullptr) return NYXE_REFUSE("no place for the handle");
+        *handle = nullptr;
+        const bool bypass = bypass_requested();
+        if (!bypass && camera_state != 3) return NYXE_REFUSE("camera state %d", camera_state);
+        if (const int result = check_frame_size(width, height)) return result;
+        auto session = bypass ? make_bypass_session(width, height) : make_capture_session(camera_mode, width, height);
+        if (session == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
+        Session* created = session.release();
+        *handle = created; // even when the rest fails, for KEL_NYXE_Uninit
+        return created->init();
+    });
+}
+
+const ModuleVersionInfo* KEL_NYXE_GetVersion(void) {
+    static const ModuleVersionInfo version = {
+        6, 0, 12523, 18601, "Telvane_Nyxelar_6.0.125233004.18601", "03/03/2023", kLegalNotice};
+    return &version;
+}
+
+std::int32_t KEL_NYXE_PreProcess(void* handle) {
+    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+    return guarded([&] { return static_cast<Session*>(handle)->pre_process(); });
+}
+
+std::int32_t KEL_NYXE_AddOneInputInfo(void* handle, const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) {
+    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+    return guarded([&] { return static_cast<Session*>(handle)->add_frame(info, list); });
+}
+
+std::int32_t KEL_NYXE_Process(void* handle, const KEL_NYXE_Faces* faces, const _tag_RAWInputList* output,
+                              const void* user_data, std::int32_t scene_mode, __tag_rect* rect,
+                              KEL_NYXE_ProgressCallback callback, void* parameter, std::int64_t,
+                              std::int32_t frame_tag) {
+    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+    return guarded([&] {
+        return static_cast<Session*>(handle)->process(
+            {faces, output, user_data, scene_mode, rect, callback, parameter, frame_tag});
+    });
+}
+
+std::int32_t KEL_NYXE_CorrectImage(void* handle, const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) {
+    if (handle == nullptr)
+        return info == nullptr || list == nullptr ? KEL_NYXE_ERR_INVALID_PARAM : KEL_NYXE_ERR_NOT_READY;
+    return guarded([&] { return static_cast<Session*>(handle)->correct_image(info, list); });
+}
+
+std::int32_t KEL_NYXE_PostProcess(void* handle) {
+    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+    return guarded([&] { return static_cast<Session*>(handle)->post_process(); });
+}
+
+std::int32_t KEL_NYXE_Uninit(void** handle) {
+    return guarded([&]() -> int {
+        if (handle == nullptr || *handle == nullptr) return bypass_requested() ? KEL_NYXE_OK : KEL_NYXE_ERR_NOT_READY;
+        delete static_cast<Session*>(*handle);
+        *handle = nullptr;
+        return KEL_NYXE_OK;
+    });
+}

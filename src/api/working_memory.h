@@ -1,0 +1,49 @@
+// The one large block that the pipeline's modules share, and the manager that hands out parts of it. The system gives
+// pages only to what is touched.
+#pragma once
+
+#include <cstdint>
+
+#include <sys/mman.h>
+
+#include "ostrel/ostrel.h"
+
+namespace nyxe {
+
+class WorkingMemory {
+public:
+    WorkingMemory() = default;
+    WorkingMemory(const WorkingMemory&) = delete;
+    WorkingMemory& operator=(const WorkingMemory&) = delete;
+    ~WorkingMemory() {
+        close_manager();
+        if (block_ != nullptr) munmap(block_, static_cast<std::size_t>(bytes_));
+    }
+
+    bool map(std::int64_t bytes) {
+        void* block =
+            mmap(nullptr, static_cast<std::size_t>(bytes), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (block == MAP_FAILED) return false;
+        block_ = block;
+        bytes_ = bytes;
+        return true;
+    }
+    bool mapped() const { return block_ != nullptr; }
+
+    bool open_manager() {
+        manager_ = OstMemMgrCreate(block_, bytes_);
+        return manager_ != nullptr;
+    }
+    void close_manager() {
+        if (manager_ != nullptr) OstMemMgrDestroy(manager_);
+        manager_ = nullptr;
+    }
+    void* manager() const { return manager_; }
+
+private:
+    void* block_ = nullptr;
+    std::int64_t bytes_ = 0;
+    void* manager_ = nullptr;
+};
+
+} // namespace nyxe

@@ -1,0 +1,10 @@
+# The library exports the nine functions and nothing else.
+set(wanted AddOneInputInfo CorrectImage GetVersion Init PostProcess PreProcess Process SetBinData Uninit)
+list(TRANSFORM wanted PREPEND KEL_NYXE_)
+execute_process(COMMAND ${NM} -D --defined-only ${LIBRARY} OUTPUT_VARIABLE symbols COMMAND_ERROR_IS_FATAL ANY)
+string(REGEX MATCHALL "[^ \n]+\n" names "${symbols}")
+list(TRANSFORM names STRIP)
+list(SORT names)
+if(NOT names STREQUAL wanted)
+    message(FATAL_ERROR "exported: ${names}")
+endif()
