@@ -4,10 +4,9 @@
 
 #include "base/legal_notice.h"
 #include "base/result.h"
+#include "nyxa/engine_state.h"
 
 namespace nyxe {
-
-struct Engine {};
 
 int Duskmerge_Init(void*, Engine*& engine, const DSKMG_Param&) {
     engine = new (std::nothrow) Engine;
