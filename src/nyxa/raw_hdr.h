@@ -69,7 +69,7 @@ public:
     std::vector<float> ev;               // in stops, relative to the brightest exposure
     std::vector<int> avg_lum;            // means of scaled_grays
     std::vector<int> avg_lum_gray;       // means of thumb_grays
-    std::vector<Homography> homo_matrix; // from the reference to each exposure, in thumbnail pixels; else the identity
+    std::vector<Homography> homo_matrix; // in thumbnail pixels; entry 8 is 0 in an exposure that could not be aligned
     std::vector<cv::Mat> offset_x;       // CV_32FC1, thumbnail size and pixels
     std::vector<cv::Mat> offset_y;
     std::vector<__tag_rect> crop_rects; // valid area of each exposure, in thumbnail pixels
