@@ -115,4 +115,17 @@ void RAWImage_G_downsample(const _tag_RAWImage& frame, cv::Mat& gray) {
     });
 }
 
+int calcImg_Lum(const cv::Mat& image) {
+    QV_ASSERT(image.depth() == CV_8U);
+    if (image.empty()) return 0;
+    std::int64_t sum = 0;
+    for (int y = 0; y < image.rows; ++y) {
+        const auto* row = image.ptr<std::uint8_t>(y);
+        std::uint32_t line = 0;
+        for (int x = 0; x < image.cols; ++x) line += row[x];
+        sum += line;
+    }
+    return static_cast<int>(sum / (static_cast<std::int64_t>(image.rows) * image.cols));
+}
+
 } // namespace nyxe

@@ -24,4 +24,7 @@ void split_raw_bgr_down4(const cv::Mat& frame, cv::Mat& scaled, cv::Mat& plain, 
 // A gray image (CV_8UC1) of the greens, one pixel for 2 x 2 samples, with the frame's digital gain.
 void RAWImage_G_downsample(const _tag_RAWImage& frame, cv::Mat& gray);
 
+// The mean of an 8-bit image, rounded down; 0 for an empty one.
+int calcImg_Lum(const cv::Mat& image);
+
 } // namespace nyxe

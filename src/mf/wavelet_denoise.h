@@ -1,0 +1,12 @@
+// A multi-scale noise filter for a single Bayer frame.
+#pragma once
+
+#include <opencv2/core.hpp>
+
+namespace nyxe {
+
+// Splits each Bayer position into four levels of detail, from fine to coarse, and takes out of each what is too weak to
+// be told from noise. In place, on 16-bit samples of at most 15 bits. 1 is a moderate `strength`.
+void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits);
+
+} // namespace nyxe
