@@ -4,7 +4,7 @@ namespace nyxe::sim {
 
 Scene Scene::dimmed(float factor) const {
     Scene scene = *this;
-    for (cv::Mat& plane : scene.light) plane = plane * factor;
+    for (cv::Mat& plane : scene.light) plane = cv::Mat(plane * factor); // a copy: the samples are shared
     for (Mover& mover : scene.movers)
         mover.draw = [draw = mover.draw, factor](float time) {
             cv::Mat picture = draw(time).clone();
