@@ -117,7 +117,7 @@ Scene Canvas::finish(float glow) {
         cv::resize(halo, halo, canvas_.size(), 0, 0, cv::INTER_LINEAR);
         cv::scaleAdd(halo, glow, canvas_, canvas_);
     }
-    cv::GaussianBlur(canvas_, canvas_, {5, 5}, 0.65);
+    cv::GaussianBlur(canvas_, canvas_, {5, 5}, 0.55);
     Scene scene;
     scene.width = width_;
     scene.height = height_;

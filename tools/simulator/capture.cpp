@@ -93,10 +93,10 @@ cv::Matx33d hand_shake(const CaptureSettings& settings, int width, int height, s
 
 // Calls body(x, y, place in the mover's picture) for the pixels that it may cover, as the frame sees them.
 template <class Body>
-void visit(const CapturedFrame& frame, const Mover& mover, float time, const cv::Mat& picture, int width, int height,
+void visit(const Pose& pose, const Mover& mover, float time, const cv::Mat& picture, int width, int height,
            Body&& body) {
     const cv::Point2f corner = mover.position + mover.speed * time;
-    const cv::Matx33d from_scene = frame.to_scene.inv();
+    const cv::Matx33d from_scene = pose.to_scene.inv();
     const auto w = static_cast<float>(picture.cols), h = static_cast<float>(picture.rows);
     float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
     for (const cv::Point2f edge : {cv::Point2f(0, 0), cv::Point2f(w, 0), cv::Point2f(0, h), cv::Point2f(w, h)}) {
@@ -109,11 +109,19 @@ void visit(const CapturedFrame& frame, const Mover& mover, float time, const cv:
     const int y1 = std::clamp(static_cast<int>(bottom) + 1, 0, height);
     parallel_rows(y1 - y0, x1 - x0, [&](int row) {
         for (int x = x0; x < x1; ++x) {
-            const cv::Point2f at = map(frame.to_scene, static_cast<float>(x), static_cast<float>(y0 + row)) - corner;
+            const cv::Point2f at = map(pose.to_scene, static_cast<float>(x), static_cast<float>(y0 + row)) - corner;
             body(x, y0 + row, Place(at.x, at.y));
         }
     });
 }
+
+// Which of R, G and B each position of the Bayer cell sees.
+std::array<std::size_t, 4> bayer_colours(int order) {
+    constexpr std::size_t kRgb[3] = {0, 1, 2};
+    return bayer_spread(kRgb, order);
+}
+
+std::size_t position(int x, int y) { return static_cast<std::size_t>((y & 1) * 2 + (x & 1)); }
 
 std::uint32_t black_level(const CaptureSettings& settings) {
     return static_cast<std::uint32_t>(settings.black_level) << (settings.depth - 10);
@@ -122,7 +130,7 @@ std::uint32_t black_level(const CaptureSettings& settings) {
 // Turns clean light into the sensor's samples. At total gain g, a 10-bit sample that lies s above black has the
 // variance 0.15 g s + 0.04 g^2 + 2.
 void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, std::uint64_t place,
-            CapturedFrame& frame) {
+            const View<std::uint16_t>& frame) {
     const int width = clean.cols, height = clean.rows;
     const std::array<int, 4> channels = bayer_channels(settings.bayer);
     const float unit = static_cast<float>(1 << (settings.depth - 10));
@@ -132,22 +140,21 @@ void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, s
     const float shot = 0.15f * settings.sensor_gain * settings.noise;
     const float read = (0.04f * settings.sensor_gain * settings.sensor_gain + 2) * settings.noise;
     const float* table = normal_table();
-    const int stride = frame.pitch / 2;
     parallel_rows(height, width, [&](int y) {
         const float* light = clean.ptr<float>(y);
-        std::uint16_t* out = frame.samples.data() + static_cast<std::size_t>(y) * static_cast<std::size_t>(stride);
+        std::uint16_t* out = frame.row(y);
         float random[4] = {};
         for (int x = 0; x < width; ++x) {
             if (x % 4 == 0)
                 normals(scramble(place + static_cast<std::uint64_t>(y)) + static_cast<std::uint64_t>(x), table, random);
             const float radius = squared_radius(static_cast<float>(x), static_cast<float>(y), width, height);
-            const int channel = channels[static_cast<std::size_t>((y & 1) * 2 + (x & 1))];
+            const int channel = channels[position(x, y)];
             const float signal = light[x] * gain * range / lens_gain(settings.falloff, channel, radius);
             const float noisy = signal + random[x % 4] * std::sqrt(shot * signal + read);
             out[x] = static_cast<std::uint16_t>(std::clamp(noisy * unit + black + 0.5f, 0.0f, white));
         }
         // What lies in the padding is nobody's business, so it shows when somebody reads it.
-        std::fill(out + width, out + stride, std::uint16_t{0xFFFF});
+        std::fill(out + width, out + frame.pitch() / 2, std::uint16_t{0xFFFF});
     });
 }
 
@@ -185,42 +192,38 @@ CaptureSettings burst(int count, bool black_subtracted) {
     return settings;
 }
 
-Capture simulate(const Scene& scene, const CaptureSettings& settings) {
-    Capture capture;
-    capture.scene_ = scene;
-    capture.white_balance_ = settings.white_balance;
-    capture.width = scene.width;
-    capture.height = scene.height;
-    capture.depth = settings.depth;
-    capture.bayer = settings.bayer;
-    capture.faces = scene.faces;
+SimulatedCapture::SimulatedCapture(const Scene& scene, const CaptureSettings& settings)
+    : scene_(scene), white_balance_(settings.white_balance) {
+    width = scene.width;
+    height = scene.height;
+    pitch = 2 * (scene.width + settings.padding);
+    depth = settings.depth;
+    bayer = settings.bayer;
+    faces = scene.faces;
     for (std::size_t i = 0; i < settings.exposures.size(); ++i) {
         const Exposure& exposure = settings.exposures[i];
         const std::uint64_t place = scramble((std::uint64_t{settings.seed} << 32) + i);
+        poses_.push_back({hand_shake(settings, width, height, place), static_cast<float>(i)});
         CapturedFrame frame;
-        frame.pitch = 2 * (scene.width + settings.padding);
-        frame.samples.resize(static_cast<std::size_t>(frame.pitch / 2) * static_cast<std::size_t>(scene.height));
-        frame.info = frame_info(settings, exposure);
         frame.ev = exposure.ev;
-        frame.to_scene = hand_shake(settings, scene.width, scene.height, place);
-        frame.time = static_cast<float>(i);
-        expose(capture.clean(frame, exposure.blur), settings, std::exp2(exposure.ev) / exposure.isp_gain, place, frame);
-        capture.frames.push_back(std::move(frame));
+        frame.info = frame_info(settings, exposure);
+        frame.samples.resize(static_cast<std::size_t>(pitch / 2) * static_cast<std::size_t>(height));
+        const float gain = std::exp2(exposure.ev) / exposure.isp_gain;
+        expose(clean(poses_.back(), exposure.blur), settings, gain, place,
+               {frame.samples.data(), width, height, pitch});
+        frames.push_back(std::move(frame));
     }
-    return capture;
 }
 
-cv::Mat Capture::clean(const CapturedFrame& frame, float blur) const {
+cv::Mat SimulatedCapture::clean(const Pose& pose, float blur) const {
     cv::Mat out(height, width, CV_32FC1);
-    const std::array<int, 4> channels = bayer_channels(bayer);
-    constexpr int kColour[4] = {0, 1, 1, 2};
+    const std::array<std::size_t, 4> colours = bayer_colours(bayer);
     const int steps = blur > 0 ? std::max(2, static_cast<int>(blur * 1.5f)) : 1;
     parallel_rows(height, width, [&](int y) {
         float* row = out.ptr<float>(y);
         for (int x = 0; x < width; ++x) {
-            const auto colour =
-                static_cast<std::size_t>(kColour[channels[static_cast<std::size_t>((y & 1) * 2 + (x & 1))]]);
-            const cv::Point2f at = map(frame.to_scene, static_cast<float>(x), static_cast<float>(y));
+            const std::size_t colour = colours[position(x, y)];
+            const cv::Point2f at = map(pose.to_scene, static_cast<float>(x), static_cast<float>(y));
             float sum = 0;
             for (int step = 0; step < steps; ++step) {
                 const float way =
@@ -232,80 +235,27 @@ cv::Mat Capture::clean(const CapturedFrame& frame, float blur) const {
         }
     });
     for (const Mover& mover : scene_.movers) {
-        const cv::Mat picture = mover.draw(frame.time);
-        visit(frame, mover, frame.time, picture, width, height, [&](int x, int y, const Place& place) {
+        const cv::Mat picture = mover.draw(pose.time);
+        visit(pose, mover, pose.time, picture, width, height, [&](int x, int y, const Place& place) {
             const cv::Vec4f light = sample(picture, place);
-            const int colour = kColour[channels[static_cast<std::size_t>((y & 1) * 2 + (x & 1))]];
+            const std::size_t colour = colours[position(x, y)];
             float& value = out.at<float>(y, x);
-            value = std::max(value * (1 - light[3]) + light[colour] / white_balance_[static_cast<std::size_t>(colour)],
-                             0.0f);
+            value = std::max(value * (1 - light[3]) + light[static_cast<int>(colour)] / white_balance_[colour], 0.0f);
         });
     }
     return out;
 }
 
-cv::Mat Capture::truth(int frame) const { return clean(frames[static_cast<std::size_t>(frame)], 0); }
-
-cv::Mat Capture::moving(int frame, int other) const {
+cv::Mat SimulatedCapture::moving(int frame, int other) const {
     cv::Mat mask(height, width, CV_8UC1, cv::Scalar(0));
-    const CapturedFrame& seen = frames[static_cast<std::size_t>(frame)];
-    for (const float time : {seen.time, frames[static_cast<std::size_t>(other)].time})
+    for (const float time : {pose(frame).time, pose(other).time})
         for (const Mover& mover : scene_.movers) {
             const cv::Mat picture = mover.draw(time);
-            visit(seen, mover, time, picture, width, height, [&](int x, int y, const Place& place) {
+            visit(pose(frame), mover, time, picture, width, height, [&](int x, int y, const Place& place) {
                 if (sample(picture, place)[3] > 0.02f) mask.at<std::uint8_t>(y, x) = 255;
             });
         }
     return mask;
-}
-
-std::vector<_tag_RAWImage> Capture::records() {
-    std::vector<_tag_RAWImage> records;
-    for (CapturedFrame& frame : frames) {
-        _tag_RAWImage record;
-        record.data = frame.samples.data();
-        record.width = width;
-        record.height = height;
-        record.step = frame.pitch;
-        record.depth = depth;
-        record.bayer = bayer;
-        record.ev = frame.ev;
-        record.sensorGain = frame.info.sensorGain;
-        record.ispGain = frame.info.ispGain;
-        record.totalGain = frame.info.totalGain;
-        record.adrc_gain = frame.info.adrc_gain;
-        record.shutter = frame.info.shutter;
-        const std::array<int, 4> positions = bayer_positions(bayer);
-        record.awb_gain[0] = frame.info.wbGain[positions[kRed]];
-        record.awb_gain[1] = frame.info.wbGain[positions[kGreenOnRed]];
-        record.awb_gain[2] = frame.info.wbGain[positions[kBlue]];
-        std::copy_n(frame.info.blackLevel, 4, record.black_level);
-        record.luxIndex = frame.info.luxIndex;
-        records.push_back(record);
-    }
-    return records;
-}
-
-OvlxImage Capture::descriptor(int frame) {
-    const int base = depth == 10 ? KEL_NYXE_RAW10 : depth == 12 ? KEL_NYXE_RAW12 : KEL_NYXE_RAW14;
-    CapturedFrame& from = frames[static_cast<std::size_t>(frame)];
-    OvlxImage image = {};
-    image.pixelFormat = static_cast<std::uint32_t>(base + bayer);
-    image.width = width;
-    image.height = height;
-    image.planes[0] = reinterpret_cast<std::uint8_t*>(from.samples.data());
-    image.pitches[0] = from.pitch;
-    return image;
-}
-
-_tag_KEL_LenshadingTable Capture::lens_shading() const {
-    _tag_KEL_LenshadingTable table;
-    const _tag_RAWFrameInfo& info = frames.front().info;
-    table.enable_lsc = info.bEnableLSC;
-    static_assert(sizeof(table.table) == sizeof(info.lscTable));
-    for (int channel = 0; channel < 4; ++channel)
-        std::copy_n(info.lscTable[channel], KEL_NYXE_LSC_POINTS, table.table[channel]);
-    return table;
 }
 
 } // namespace nyxe::sim

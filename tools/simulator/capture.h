@@ -1,7 +1,7 @@
 // Simulates the burst that a camera takes of a scene, with everything that is true about it.
 //
 //     Scene scene = street_scene(1024, 768);
-//     Capture capture = simulate(scene, {});
+//     SimulatedCapture capture = simulate(scene);
 //     std::vector<_tag_RAWImage> frames = capture.records();
 #pragma once
 
@@ -11,7 +11,7 @@
 
 #include <opencv2/core.hpp>
 
-#include "base/records.h"
+#include "capture/capture.h"
 #include "simulator/scene.h"
 
 namespace nyxe::sim {
@@ -41,48 +41,35 @@ struct CaptureSettings {
 // `count` equal frames for the merge modules, at 14 bits and with black subtracted or not.
 CaptureSettings burst(int count, bool black_subtracted = false);
 
-struct CapturedFrame {
-    std::vector<std::uint16_t> samples;
-    int pitch = 0; // in bytes
-    _tag_RAWFrameInfo info = {};
-    float ev = 0;
-    cv::Matx33d to_scene; // from pixels of this frame to pixels of the scene as the steady camera sees it
-    float time = 0;
+// Where the camera stood for one frame.
+struct Pose {
+    cv::Matx33d to_scene; // from pixels of the frame to pixels of the scene as a steady camera sees it
+    float time = 0;       // in frames
 };
 
-class Capture {
+class SimulatedCapture : public Capture {
 public:
-    int width = 0;
-    int height = 0;
-    int depth = 0;
-    int bayer = 0;
-    std::vector<CapturedFrame> frames;
-    std::vector<__tag_rect> faces;
-
-    // Records over the samples of the frames, which the pipeline changes: keep a copy of the capture to start again.
-    std::vector<_tag_RAWImage> records();
-    OvlxImage descriptor(int frame);
-    _tag_KEL_LenshadingTable lens_shading() const;
+    SimulatedCapture(const Scene& scene, const CaptureSettings& settings);
 
     // What the frame would show without noise, clipping and lens falloff, at the brightest exposure: CV_32FC1, one
     // value a sample, black at 0 and white at 1.
-    cv::Mat truth(int frame) const;
+    cv::Mat truth(int frame) const { return clean(pose(frame), 0); }
 
     // From pixels of one frame to pixels of another.
-    cv::Matx33d homography(int from, int to) const { return frames[to].to_scene.inv() * frames[from].to_scene; }
+    cv::Matx33d homography(int from, int to) const { return pose(to).to_scene.inv() * pose(from).to_scene; }
 
     // 255 where something moving stands in the frame or stood at the time of the other one: CV_8UC1.
     cv::Mat moving(int frame, int other) const;
 
 private:
-    friend Capture simulate(const Scene& scene, const CaptureSettings& settings);
-
-    cv::Mat clean(const CapturedFrame& frame, float blur) const;
+    const Pose& pose(int frame) const { return poses_[static_cast<std::size_t>(frame)]; }
+    cv::Mat clean(const Pose& pose, float blur) const;
 
     Scene scene_;
-    std::array<float, 3> white_balance_ = {1, 1, 1};
+    std::array<float, 3> white_balance_;
+    std::vector<Pose> poses_;
 };
 
-Capture simulate(const Scene& scene, const CaptureSettings& settings = {});
+inline SimulatedCapture simulate(const Scene& scene, const CaptureSettings& settings = {}) { return {scene, settings}; }
 
 } // namespace nyxe::sim

@@ -23,9 +23,9 @@ private:
 // Roughness of stone, bark and cloth: octaves down to the finest that the sensor resolves.
 float grain(int x, int y, float depth, std::uint32_t seed) {
     const auto u = static_cast<float>(x), v = static_cast<float>(y);
-    const float octaves =
-        value_noise(u, v, 2.2f, seed) + value_noise(u, v, 5, seed + 1) + value_noise(u, v, 13, seed + 2);
-    return 1 + depth * (octaves * 2 / 3 - 1);
+    const float octaves = 0.6f * value_noise(u, v, 1.6f, seed) + 0.25f * value_noise(u, v, 4.5f, seed + 1) +
+                          0.15f * value_noise(u, v, 12, seed + 2);
+    return 1 + depth * (2 * octaves - 1);
 }
 
 void sky(Canvas& canvas) {
@@ -45,9 +45,9 @@ void brick_wall(Canvas& canvas) {
         const float course = std::floor(v / kHigh);
         const float along = u / kLong + (static_cast<int>(course) & 1 ? 0.5f : 0);
         const bool joint = v - course * kHigh < kJoint || (along - std::floor(along)) * kLong < kJoint;
-        if (joint) return Colour(1.1f, 1.7f, 2.0f) * grain(x, y, 0.3f, 1);
+        if (joint) return Colour(1.1f, 1.7f, 2.0f) * grain(x, y, 0.6f, 1);
         const auto brick = static_cast<std::uint64_t>(static_cast<std::int64_t>(course * 4096 + std::floor(along)));
-        return Colour(1, 1, 1) * ((0.6f + 0.8f * uniform(brick)) * grain(x, y, 0.6f, 2));
+        return Colour(1, 1, 1) * ((0.6f + 0.8f * uniform(brick)) * grain(x, y, 0.9f, 2));
     });
 }
 
@@ -81,7 +81,7 @@ void street(Canvas& canvas) {
         const float row = std::floor(v * 34 * depth), along = u * 17 * depth + (static_cast<int>(row) & 1 ? 0.5f : 0);
         const float s = std::abs(along - std::floor(along) - 0.5f), t = std::abs(v * 34 * depth - row - 0.5f);
         const float joint = std::max(s, t) > 0.43f ? 0.45f : 1;
-        return Colour(1, 1, 1) * (joint * grain(x, y, 0.7f, 3));
+        return Colour(1, 1, 1) * (joint * grain(x, y, 0.95f, 3));
     });
 }
 
