@@ -12,6 +12,9 @@ namespace {
 constexpr int kLargestSide = 32768;
 constexpr int kLargest = 0x7FFFFFFF;
 constexpr int kGridPoints = 17 * 13;
+// Writes numbers as short as single precision allows.
+using Json = nlohmann::basic_json<std::map, std::vector, std::string, bool, std::int64_t, std::uint64_t, float>;
+
 constexpr const char* kChannels[4] = {"R", "Gr", "Gb", "B"};
 
 void read_rect(const JsonReader& json, __tag_rect& rect) {
@@ -78,7 +81,7 @@ void write(const std::filesystem::path& path, const char* data, std::size_t size
         throw CaptureError(path.string() + ": cannot be written");
 }
 
-nlohmann::json describe(const CapturedFrame& frame, const std::string& file) {
+Json describe(const CapturedFrame& frame, const std::string& file) {
     const _tag_RAWFrameInfo& info = frame.info;
     return {{"file", file},
             {"ev", frame.ev},
@@ -153,11 +156,11 @@ void write_capture(const std::filesystem::path& folder, const Capture& capture) 
     std::filesystem::create_directories(folder, failure);
     if (failure) throw CaptureError(folder.string() + ": " + failure.message());
 
-    nlohmann::json json = {{"width", capture.width},           {"height", capture.height},
-                           {"pitch", capture.pitch},           {"depth", capture.depth},
-                           {"bayer", capture.bayer},           {"cameraMode", capture.camera_mode},
-                           {"sceneMode", capture.scene_mode},  {"faceRotation", capture.face_rotation},
-                           {"faces", nlohmann::json::array()}, {"frames", nlohmann::json::array()}};
+    Json json = {{"width", capture.width},          {"height", capture.height},
+                 {"pitch", capture.pitch},          {"depth", capture.depth},
+                 {"bayer", capture.bayer},          {"cameraMode", capture.camera_mode},
+                 {"sceneMode", capture.scene_mode}, {"faceRotation", capture.face_rotation},
+                 {"faces", Json::array()},          {"frames", Json::array()}};
     for (const __tag_rect& face : capture.faces)
         json["faces"].push_back({face.left, face.top, face.right, face.bottom});
     const _tag_RAWFrameInfo& first = capture.frames.front().info;
