@@ -1,0 +1,120 @@
+// Patterned pixel grouping: green along the smaller gradient first, then blue and red from colour differences.
+//
+// Samples may be negative. Every kernel computes whole vectors and stores the frame's own samples back unchanged
+// between the new ones, which is safe while other work items read them. The last work item of a row steps back to
+// stay inside it and repeats a few columns of its neighbour.
+
+// The colour at a position of the 2 x 2 cell: 0 blue, 1 green, 2 red.
+int colour_at(int pat, int row, int column) { return (pat >> (((row & 1) * 2 + (column & 1)) * 2)) & 3; }
+
+short8 twice(short4 v) { return (short8)(v.x, v.x, v.y, v.y, v.z, v.z, v.w, v.w); }
+
+// Spreads the samples over the three colour planes, eight columns of two rows a work item. Each plane gets the
+// cell's own sample of its colour at every position; away from the border the next stages replace the copies.
+kernel void Knl_PPG_Merge(global const short* pSrc, global short* pBval0, global short* pGval0, global short* pRval0,
+                          int width, int height, int row_pitch, int pat) {
+    const int x = min((int)get_global_id(0) * 8, width - 8);
+    const int y = (int)get_global_id(1) * 2;
+    if (y + 1 >= height) return;
+
+    const short8 even = vload8(0, pSrc + y * width + x);
+    const short8 odd = vload8(0, pSrc + (y + 1) * width + x);
+    const bool green_first = colour_at(pat, 0, 0) == 1;
+    const short8 green_even = twice(green_first ? even.even : even.odd);
+    const short8 green_odd = twice(green_first ? odd.odd : odd.even);
+    const short8 other_even = twice(green_first ? even.odd : even.even);
+    const short8 other_odd = twice(green_first ? odd.even : odd.odd);
+    const bool blue_first = colour_at(pat, 0, green_first) == 0;
+    const short8 blue = blue_first ? other_even : other_odd;
+    const short8 red = blue_first ? other_odd : other_even;
+
+    const int at = y * row_pitch + x;
+    vstore8(green_even, 0, pGval0 + at);
+    vstore8(green_odd, 0, pGval0 + at + row_pitch);
+    vstore8(blue, 0, pBval0 + at);
+    vstore8(blue, 0, pBval0 + at + row_pitch);
+    vstore8(red, 0, pRval0 + at);
+    vstore8(red, 0, pRval0 + at + row_pitch);
+}
+
+// Every other sample from `p` on.
+int8 skip(global const short* p) { return convert_int8(vload16(0, p).even); }
+
+// One direction's guess at green, and how rough the picture is along it.
+int8 green_guess(int8 centre, int8 before, int8 after, int8 before2, int8 after2, int8 before3, int8 after3,
+                 int8* rough) {
+    *rough = 3 * convert_int8(abs(before2 - centre) + abs(after2 - centre) + abs(before - after)) +
+             2 * convert_int8(abs(after3 - after) + abs(before3 - before));
+    const int8 guess = (before + centre + after - ((before2 + after2) >> 1)) >> 1;
+    return clamp(guess, min(before, after), max(before, after));
+}
+
+// Green at the red and blue positions of a row, eight of them a work item.
+kernel void Knl_PPG_InterG(global const short* pSrcB, global short* pSrcG, global const short* pSrcR, int src_width,
+                           int src_pitch, int hstart, int wstart, int pat) {
+    const int y = get_global_id(1) + hstart;
+    const int first = wstart + (colour_at(pat, y, wstart) & 1);
+    const int last = src_width - 19 - ((src_width - 19 - first) & 1);
+    const int x = min(first + (int)get_global_id(0) * 16, last);
+
+    global const short* own = (colour_at(pat, y, first) == 0 ? pSrcB : pSrcR) + y * src_pitch + x;
+    global short* green = pSrcG + y * src_pitch + x;
+    const int8 centre = skip(own);
+    int8 rough_across, rough_down;
+    const int8 across = green_guess(centre, skip(green - 1), skip(green + 1), skip(own - 2), skip(own + 2),
+                                    skip(green - 3), skip(green + 3), &rough_across);
+    const int8 down = green_guess(centre, skip(green - src_pitch), skip(green + src_pitch), skip(own - 2 * src_pitch),
+                                  skip(own + 2 * src_pitch), skip(green - 3 * src_pitch), skip(green + 3 * src_pitch),
+                                  &rough_down);
+    short16 row = vload16(0, green);
+    row.even = convert_short8(select(down, across, rough_across <= rough_down));
+    vstore16(row, 0, green);
+}
+
+// Fills one colour plane from its own samples, which lie at (column, row) of each cell, and the finished green. A
+// work item takes eight of them in a row, and the three empty positions to the right of and below each.
+void fill_colour(global short* plane, global const short* pSrcG, int width, int pitch, int column, int row) {
+    const int y = (int)get_global_id(1) * 2 + row;
+    const int last = width - 18 - ((width - 18 - column) & 1);
+    const int x = min(column + (int)get_global_id(0) * 16, last);
+
+    global short* at = plane + y * pitch + x;
+    global const short* green = pSrcG + y * pitch + x;
+    const short16 samples = vload16(0, at);
+    const int8 c00 = convert_int8(samples.even), c01 = skip(at + 2);
+    const int8 c10 = skip(at + 2 * pitch), c11 = skip(at + 2 * pitch + 2);
+    const int8 g00 = skip(green), g01 = skip(green + 2);
+    const int8 g10 = skip(green + 2 * pitch), g11 = skip(green + 2 * pitch + 2);
+    const int8 across = (c00 + c01 + 2 * skip(green + 1) - g00 - g01) >> 1;
+    const int8 down = (c00 + c10 + 2 * skip(green + pitch) - g00 - g10) >> 1;
+
+    const int8 g = skip(green + pitch + 1);
+    const int8 falling = c00 + c11 + 2 * g - g00 - g11;
+    const int8 rising = c01 + c10 + 2 * g - g01 - g10;
+    const int8 rough_falling = convert_int8(abs(c00 - c11) + abs(g00 - g) + abs(g11 - g));
+    const int8 rough_rising = convert_int8(abs(c01 - c10) + abs(g01 - g) + abs(g10 - g));
+    const int8 smoother = select(rising, falling, rough_falling < rough_rising) >> 1;
+    const int8 centre = select(smoother, (falling + rising) >> 2, rough_falling == rough_rising);
+
+    short16 here = samples, below;
+    here.odd = convert_short8_sat(across);
+    below.even = convert_short8_sat(down);
+    below.odd = convert_short8_sat(centre);
+    vstore16(here, 0, at);
+    vstore16(below, 0, at + pitch);
+}
+
+// One kernel for each place that the colour can have in the cell.
+#define FILL(name, plane, column, row)                                                                                 \
+    kernel void name(global short* pSrcB, global short* pSrcG, global short* pSrcR, int src_width, int src_pitch,      \
+                     int hstart, int wstart, int pat) {                                                                \
+        fill_colour(plane, pSrcG, src_width, src_pitch, column, row);                                                  \
+    }
+FILL(Knl_PPG_InterB0, pSrcB, 1, 1) // R G / G B
+FILL(Knl_PPG_InterB1, pSrcB, 1, 0) // G B / R G
+FILL(Knl_PPG_InterB2, pSrcB, 0, 0) // B G / G R
+FILL(Knl_PPG_InterB3, pSrcB, 0, 1) // G R / B G
+FILL(Knl_PPG_InterR0, pSrcR, 0, 0)
+FILL(Knl_PPG_InterR1, pSrcR, 0, 1)
+FILL(Knl_PPG_InterR2, pSrcR, 1, 1)
+FILL(Knl_PPG_InterR3, pSrcR, 1, 0)

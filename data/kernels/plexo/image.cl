@@ -1,0 +1,133 @@
+// Copies, borders, gradients and changes of size. Rows are padded to four elements, so that whole vectors fit.
+
+kernel void Knl_CopyDataUchar(global const uchar* pSrc, int src_width, int src_height, int src_pitch,
+                              global uchar* pDst, int dst_width, int dst_height, int dst_pitch) {
+    const int x = get_global_id(0) * 4;
+    const int y = get_global_id(1);
+    if (x >= min(src_width, dst_width) || y >= min(src_height, dst_height)) return;
+    vstore4(vload4(0, pSrc + y * src_pitch + x), 0, pDst + y * dst_pitch + x);
+}
+
+kernel void Knl_CopyDataFloat(global const float* pSrc, int src_width, int src_height, int src_pitch,
+                              global float* pDst, int dst_width, int dst_height, int dst_pitch) {
+    const int x = get_global_id(0) * 4;
+    const int y = get_global_id(1);
+    if (x >= min(src_width, dst_width) || y >= min(src_height, dst_height)) return;
+    vstore4(vload4(0, pSrc + y * src_pitch + x), 0, pDst + y * dst_pitch + x);
+}
+
+kernel void Knl_SetZero(global float* pSrc, int src_width, int src_pitch) {
+    const int x = get_global_id(0) * 4;
+    if (x < src_width) vstore4((float4)0.0f, 0, pSrc + get_global_id(1) * src_pitch + x);
+}
+
+// Frames the source with `border` copies of its outermost pixels.
+kernel void Knl_CopyMakeBorder(global const uchar* pSrc, int src_width, int src_height, int src_pitch,
+                               global uchar* pDst, int dst_width, int dst_height, int dst_pitch, int border) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    if (x >= dst_width || y >= dst_height) return;
+    const int from_x = clamp(x - border, 0, src_width - 1);
+    const int from_y = clamp(y - border, 0, src_height - 1);
+    pDst[y * dst_pitch + x] = pSrc[from_y * src_pitch + from_x];
+}
+
+// 3 x 3 Sobel in both directions; the border is mirrored without its outermost pixel.
+kernel void Knl_spatialGradient(global const uchar* src, int src_step, int src_width, int src_height,
+                                global short* dx, int dx_step, global short* dy, int dy_step) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    if (x >= src_width || y >= src_height) return;
+    const int left = x > 0 ? x - 1 : 1;
+    const int right = x < src_width - 1 ? x + 1 : src_width - 2;
+    global const uchar* above = src + (y > 0 ? y - 1 : 1) * src_step;
+    global const uchar* here = src + y * src_step;
+    global const uchar* below = src + (y < src_height - 1 ? y + 1 : src_height - 2) * src_step;
+    const int falling = below[right] - above[left];
+    const int rising = above[right] - below[left];
+    dx[y * dx_step + x] = falling + rising + 2 * (here[right] - here[left]);
+    dy[y * dy_step + x] = falling - rising + 2 * (below[x] - above[x]);
+}
+
+// Every pixel is the mean of the source area that it covers. The tables list, first for all columns and then for all
+// rows, the covered source indices and their shares: ofs_tab says where the list of each column or row begins.
+kernel void Knl_ResizeAREA(global const uchar* src, int src_step, int src_offset, int src_rows, int src_cols,
+                           global uchar* dst, int dst_step, int dst_offset, int dst_rows, int dst_cols, float ifx,
+                           float ify, global const int* ofs_tab, global const int* map_tab,
+                           global const float* alpha_tab) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    if (x >= dst_cols || y >= dst_rows) return;
+
+    global const int* row_ofs = ofs_tab + dst_cols + 1;
+    global const int* row_map = map_tab + 2 * src_cols;
+    global const float* row_alpha = alpha_tab + 2 * src_cols;
+    float sum = 0.0f;
+    for (int r = row_ofs[y]; r < row_ofs[y + 1]; ++r) {
+        global const uchar* row = src + src_offset + row_map[r] * src_step;
+        float row_sum = 0.0f;
+        for (int c = ofs_tab[x]; c < ofs_tab[x + 1]; ++c) row_sum += row[map_tab[c]] * alpha_tab[c];
+        sum += row_sum * row_alpha[r];
+    }
+    dst[dst_offset + y * dst_step + x] = convert_uchar_sat_rte(sum);
+}
+
+// Bilinear, for fields of two floats; steps and offsets are in bytes.
+kernel void Knl_ResizeLN(global const uchar* srcptr, int src_step, int src_offset, int src_rows, int src_cols,
+                         global uchar* dstptr, int dst_step, int dst_offset, int dst_rows, int dst_cols, float ifx,
+                         float ify, float scale) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    if (x >= dst_cols || y >= dst_rows) return;
+
+    const float from_x = clamp((x + 0.5f) * ifx - 0.5f, 0.0f, src_cols - 1.0f);
+    const float from_y = clamp((y + 0.5f) * ify - 0.5f, 0.0f, src_rows - 1.0f);
+    const int left = from_x, top = from_y;
+    const int right = min(left + 1, src_cols - 1), bottom = min(top + 1, src_rows - 1);
+    global const float2* above = (global const float2*)(srcptr + src_offset + top * src_step);
+    global const float2* below = (global const float2*)(srcptr + src_offset + bottom * src_step);
+    const float2 upper = mix(above[left], above[right], from_x - left);
+    const float2 lower = mix(below[left], below[right], from_x - left);
+    ((global float2*)(dstptr + dst_offset + y * dst_step))[x] = mix(upper, lower, from_y - top) * scale;
+}
+
+// The sum of the five rows around `y` at one point of a field of two floats, outermost points repeated.
+float2 column_sum(global const float* field, int x, int y, int width, int height, int pitch) {
+    float2 sum = 0.0f;
+    for (int row = y - 2; row <= y + 2; ++row)
+        sum += vload2(clamp(x, 0, width - 1), field + clamp(row, 0, height - 1) * pitch);
+    return sum;
+}
+
+// The mean of 5 x 5 points of a field of two floats, four points a work item. Widths count floats.
+kernel void Knl_BoxC2(global const float* pSrc, int src_width, int src_height, int src_pitch, global float* pDst,
+                      int dst_width, int dst_height, int dst_pitch) {
+    const int x = get_global_id(0) * 4;
+    const int y = get_global_id(1);
+    const int width = dst_width / 2;
+    if (x >= width || y >= dst_height) return;
+
+    float16 columns = 0.0f; // the points x - 2 to x + 5
+    if (x >= 2 && x + 6 <= width) {
+        for (int row = y - 2; row <= y + 2; ++row)
+            columns += vload16(0, pSrc + clamp(row, 0, src_height - 1) * src_pitch + 2 * (x - 2));
+    } else {
+        columns.s01 = column_sum(pSrc, x - 2, y, width, src_height, src_pitch);
+        columns.s23 = column_sum(pSrc, x - 1, y, width, src_height, src_pitch);
+        columns.s45 = column_sum(pSrc, x, y, width, src_height, src_pitch);
+        columns.s67 = column_sum(pSrc, x + 1, y, width, src_height, src_pitch);
+        columns.s89 = column_sum(pSrc, x + 2, y, width, src_height, src_pitch);
+        columns.sab = column_sum(pSrc, x + 3, y, width, src_height, src_pitch);
+        columns.scd = column_sum(pSrc, x + 4, y, width, src_height, src_pitch);
+        columns.sef = column_sum(pSrc, x + 5, y, width, src_height, src_pitch);
+    }
+    const float8 mean = (columns.s01234567 + columns.s23456789 + columns.s456789ab + columns.s6789abcd +
+                         columns.s89abcdef) * (1.0f / 25.0f);
+    global float* out = pDst + y * dst_pitch + 2 * x;
+    if (x + 4 <= width) {
+        vstore8(mean, 0, out);
+    } else { // two floats are left over at most widths, and rows are padded to four
+        vstore4(mean.lo, 0, out);
+        if (x + 2 < width) vstore2(mean.s45, 2, out);
+    }
+}

@@ -1,0 +1,63 @@
+// From the RAW frame to the small pictures that the alignment and the motion test look at.
+
+// The lens-shading gains of every 2 x 2 cell, interpolated from a grid that spans the frame from edge to edge. A grid
+// point holds one gain for each position of the cell; the map holds them in units of 1/1024.
+kernel void Knl_lenshade(global const float* table, int tablecols, global short* lscbuf, int lscbuf_step, int cols,
+                         int rows, float xmul, float ymul, int border_x, int border_y) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    if (x >= cols || y >= rows) return;
+
+    const float2 position = {(x - border_x + 0.5f) * xmul, (y - border_y + 0.5f) * ymul};
+    const float2 corner = floor(fmax(position, 0.0f));
+    const float2 part = position - corner;
+    global const float* above = table + (int)corner.y * tablecols + 4 * (int)corner.x;
+    global const float* below = above + tablecols;
+    const float4 top = mix(vload4(0, above), vload4(1, above), part.x);
+    const float4 bottom = mix(vload4(0, below), vload4(1, below), part.x);
+    vstore4(convert_short4_sat_rte(mix(top, bottom, part.y) * 1024.0f), x, lscbuf + y * lscbuf_step);
+}
+
+// Brings one cell to the scale of all later stages: black is 0, white 16383, gains applied. Noise below black stays
+// negative, or the mean of many frames would be too bright in the shadows. The cell is written back in place; the
+// result is its luminance, 0 to 2047.
+short normalise_cell(global short* cell, int step, float4 gain, float dmul, float dark) {
+    const float4 raw = convert_float4((short4)(vload2(0, cell), vload2(0, cell + step)));
+    const float4 level = fmin((raw - dark) * gain, 16383.0f);
+    const short4 sample = convert_short4_sat_rte(level);
+    vstore2(sample.lo, 0, cell);
+    vstore2(sample.hi, 0, cell + step);
+    return convert_short_rte(clamp((level.x + level.y + level.z + level.w) * 0.25f * dmul, 0.0f, 2047.0f));
+}
+
+// One work item a cell.
+kernel void Knl_Luminary(global short* src, int src_step, global const short* lscbuf, int lsc_step, global short* pDst,
+                         int dst_step, float dwb0, float dwb1, float dwb2, float dwb3, float dmul, float dark) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    const float4 shading = convert_float4(vload4(x, lscbuf + y * lsc_step)) * (1.0f / 1024.0f);
+    const float4 gain = (float4)(dwb0, dwb1, dwb2, dwb3) * shading;
+    pDst[y * dst_step + x] = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dmul, dark);
+}
+
+// The same without a lens-shading map.
+kernel void Knl_Luminary0(global short* src, int src_step, global short* pDst, int dst_step, int cols, int rows,
+                          float dwb0, float dwb1, float dwb2, float dwb3, float dmul, float dark) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    if (x >= cols || y >= rows) return;
+    const float4 gain = {dwb0, dwb1, dwb2, dwb3};
+    pDst[y * dst_step + x] = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dmul, dark);
+}
+
+// An 8-bit picture of the luminance through the BT.709 curve, four pixels a work item.
+kernel void Knl_CalGrayImg(global const ushort* pSrc, int src_width, int src_height, int src_pitch, global uchar* pDst,
+                           int dst_width, int dst_height, int dst_pitch, float ddiv, float a0, float b0, float c0,
+                           float d0, float g0) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    if (x >= dst_width || y >= dst_height) return;
+    const float light = pSrc[y * src_pitch + x] * ddiv;
+    const float curve = light < d0 ? c0 * light : a0 * native_powr(light, g0) + b0;
+    pDst[y * dst_pitch + x] = convert_uchar_sat_rte(curve * 255.0f);
+}

@@ -1,0 +1,55 @@
+// One colour at every pixel becomes three, then Y, U and V.
+#include <string>
+
+#include "import/stages.h"
+
+namespace nyxe::plexo {
+namespace {
+
+constexpr int groups(int count, int size) { return (count + size - 1) / size; }
+
+// Kernels that depend on the layout of the filter cell come in four variants: RGGB 0, GBRG 1, BGGR 2, GRBG 3.
+int variant(std::uint32_t pattern) {
+    constexpr int kVariant[4] = {2, 1, 3, 0};
+    for (int position = 0; position < 4; ++position)
+        if (colour_at(pattern, position) == 0) return kVariant[position];
+    return 0;
+}
+
+void Ocl_PPG_Merge(OclMfState& state) {
+    const OclMem& input = state.input;
+    // Eight columns of two rows a work item.
+    state.env.launch("Knl_PPG_Merge", "Ocl_PPG_Merge", {groups(input.cols, 8), input.rows / 2}, {8, 16}, input,
+                     state.planeB[0], state.planeG[0], state.planeR[0], input.pitch, input.rows, state.planeB[0].pitch,
+                     static_cast<int>(state.param.pattern));
+}
+
+// `start` rows and columns are left out at every edge; a work item takes sixteen columns of one or two rows.
+void interpolate(OclMfState& state, const std::string& kernel, const char* launcher, int start, int rows_each) {
+    const OclMem& plane = state.planeB[0];
+    const WorkSize size = {groups(plane.cols - 2 * start, 16), (plane.rows - 2 * start) / rows_each};
+    state.env.launch(kernel.c_str(), launcher, size, {32, 8}, state.planeB[0], state.planeG[0], state.planeR[0],
+                     plane.cols, plane.pitch, start, start, static_cast<int>(state.param.pattern));
+}
+
+} // namespace
+
+void OclDemosaicPPG(OclMfState& state) {
+    const std::string layout = std::to_string(variant(state.param.pattern));
+    Ocl_PPG_Merge(state);
+    interpolate(state, "Knl_PPG_InterG", "Ocl_Inter_PPG_G", 3, 1);
+    interpolate(state, "Knl_PPG_InterB" + layout, "Ocl_Inter_PPG_B", 1, 2);
+    interpolate(state, "Knl_PPG_InterR" + layout, "Ocl_Inter_PPG_R", 1, 2);
+}
+
+void OclDemosaicAHD(OclMfState& state) { state.env.report("OclDemosaicAHD", CL_INVALID_OPERATION); }
+
+void Ocl_BGR2YUV(OclMfState& state) {
+    const OclMem& plane = state.planeB[0];
+    state.env.launch(state.isRef ? "Knl_BGR2YUV2" : "Knl_BGR2YUV", "Ocl_BGR2YUV", {plane.cols / 2, plane.rows}, {64, 1},
+                     state.planeB[0], state.planeG[0], state.planeR[0], plane.pitch, state.lumaY, state.chromaUV,
+                     state.yuvRef, state.lumaY.pitch, state.chromaUV.pitch, state.yuvRef.pitch,
+                     static_cast<int>(state.isRef));
+}
+
+} // namespace nyxe::plexo
