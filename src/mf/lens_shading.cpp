@@ -74,6 +74,8 @@ void lsc_resize(const _tag_KEL_LenshadingTable& grid, cv::Mat& gain_map, int bay
     const auto map = view_of<std::uint16_t>(gain_map);
     const std::vector<GridPosition> ys = grid_positions(map.height() / 2, grids[0].rows);
     const std::vector<GridPosition> xs = grid_positions(map.width() / 2, grids[0].cols);
+    std::vector<int> cells(static_cast<std::size_t>(grids[0].cols)); // between each point and the next one
+    for (const GridPosition x : xs) ++cells[static_cast<std::size_t>(x.index)];
     parallel_rows(map.height() / 2 * 2, map.width(), [&](int y) {
         std::uint32_t even[_tag_KEL_LenshadingTable::kMaxPoints];
         std::uint32_t odd[_tag_KEL_LenshadingTable::kMaxPoints];
@@ -81,9 +83,14 @@ void lsc_resize(const _tag_KEL_LenshadingTable& grid, cv::Mat& gain_map, int bay
         grids[static_cast<std::size_t>(y % 2 * 2)].blend_rows(at, even);
         grids[static_cast<std::size_t>(y % 2 * 2 + 1)].blend_rows(at, odd);
         std::uint16_t* out = map.row(y);
-        for (const GridPosition x : xs) {
-            *out++ = static_cast<std::uint16_t>((even[x.index] * x.low + even[x.index + 1] * (256 - x.low)) >> 16);
-            *out++ = static_cast<std::uint16_t>((odd[x.index] * x.low + odd[x.index + 1] * (256 - x.low)) >> 16);
+        for (std::size_t x = 0; x < xs.size();) {
+            const int i = xs[x].index;
+            const std::size_t end = x + static_cast<std::size_t>(cells[static_cast<std::size_t>(i)]);
+            for (; x < end; ++x) {
+                const std::uint32_t low = xs[x].low;
+                out[2 * x] = static_cast<std::uint16_t>((even[i] * low + even[i + 1] * (256 - low)) >> 16);
+                out[2 * x + 1] = static_cast<std::uint16_t>((odd[i] * low + odd[i + 1] * (256 - low)) >> 16);
+            }
         }
     });
 }

@@ -1,6 +1,7 @@
 #include "mf/raw_scale.h"
 
 #include <array>
+#include <cstring>
 
 #include "base/bayer.h"
 #include "base/convert.h"
@@ -18,17 +19,18 @@ void scale_samples(const cv::Mat& src, cv::Mat& dst, const std::array<ClippedGai
     const auto from = view_of<const std::uint16_t>(src);
     const auto to = view_of<std::uint16_t>(dst);
     parallel_rows(from.height(), from.width(), [&](int y) {
-        const std::uint16_t* in = from.row(y);
-        std::uint16_t* out = to.row(y);
+        // One pointer in the loop, so that it runs on whole vectors also when a frame is scaled in place.
+        std::uint16_t* row = to.row(y);
+        const int width = from.width();
+        if (row != from.row(y)) std::memcpy(row, from.row(y), static_cast<std::size_t>(width) * sizeof *row);
         const ClippedGain even = gains[y % 2 * 2];
         const ClippedGain odd = gains[y % 2 * 2 + 1];
-        const int width = from.width();
         int x = 0;
         for (; x + 1 < width; x += 2) {
-            out[x] = static_cast<std::uint16_t>(even(in[x]));
-            out[x + 1] = static_cast<std::uint16_t>(odd(in[x + 1]));
+            row[x] = static_cast<std::uint16_t>(even(row[x]));
+            row[x + 1] = static_cast<std::uint16_t>(odd(row[x + 1]));
         }
-        if (x < width) out[x] = static_cast<std::uint16_t>(even(in[x]));
+        if (x < width) row[x] = static_cast<std::uint16_t>(even(row[x]));
     });
 }
 

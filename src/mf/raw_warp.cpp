@@ -82,10 +82,12 @@ private:
             return;
         }
         const auto& w = weights.corner;
+        std::uint16_t mixed[kBlock];
         for (int k = 0; k < kBlock; ++k) {
             const int sum = w[0][k] * from[0][k] + w[1][k] * from[1][k] + w[2][k] * from[2][k] + w[3][k] * from[3][k];
-            out[k] = static_cast<std::uint16_t>((sum + 32) >> 6);
+            mixed[k] = static_cast<std::uint16_t>((sum + 32) >> 6);
         }
+        std::memcpy(out, mixed, sizeof mixed);
     }
 
     // The outer columns know a single column of blocks.

@@ -26,6 +26,7 @@ constexpr int kMaxReach = 1 << (kLevelNoise.size() - 1);
 
 using Row = std::array<std::uint16_t, kTile>;
 using Plane = std::array<Row, kTile>;
+using NoiseRow = std::array<std::int16_t, kTile>;
 
 // (a + 2 centre + b) / 4, rounded down. Samples have 15 bits at most, so that every sum fits 16 bits.
 std::uint16_t hat(std::uint16_t a, std::uint16_t centre, std::uint16_t b) {
@@ -58,17 +59,27 @@ private:
     void split(const Plane& from, Plane& low, std::size_t level) {
         const int reach = 1 << level;
         for (int y = 0; y < kTile; ++y) smooth_row(from[y], rows_[y], reach);
-        const auto limit = static_cast<std::int16_t>(thresholds_[level]);
         for (int y = 0; y < kTile; ++y) {
-            const Row& above = rows_[mirrored(y - reach)];
-            const Row& below = rows_[mirrored(y + reach)];
-            for (int x = 0; x < kTile; ++x) {
-                low[y][x] = hat(above[x], rows_[y][x], below[x]);
-                const auto detail = static_cast<std::int16_t>(from[y][x] - low[y][x]);
-                const std::int16_t weak = std::clamp(detail, static_cast<std::int16_t>(-limit), limit);
-                noise_[y][x] = static_cast<std::int16_t>(noise_[y][x] + weak);
-            }
+            smooth_column(rows_[mirrored(y - reach)], rows_[y], rows_[mirrored(y + reach)], low[y]);
+            collect_noise(from[y], low[y], static_cast<std::int16_t>(thresholds_[level]), noise_[y]);
         }
+    }
+
+    static void smooth_column(const Row& above, const Row& centre, const Row& below, Row& low) {
+        Row result;
+        for (int x = 0; x < kTile; ++x) result[x] = hat(above[x], centre[x], below[x]);
+        low = result;
+    }
+
+    static void collect_noise(const Row& from, const Row& low, std::int16_t limit, NoiseRow& noise) {
+        NoiseRow result;
+        for (int x = 0; x < kTile; ++x) {
+            const auto detail = static_cast<std::int16_t>(from[x] - low[x]);
+            const std::int16_t capped = detail < limit ? detail : limit;
+            const auto floor = static_cast<std::int16_t>(-limit);
+            result[x] = static_cast<std::int16_t>(noise[x] + (capped > floor ? capped : floor));
+        }
+        noise = result;
     }
 
     static void smooth_row(const Row& in, Row& out, int reach) {
@@ -85,7 +96,7 @@ private:
     std::array<int, 4> thresholds_;
     std::array<Plane, 2> low_;
     Plane rows_;
-    std::array<std::array<std::int16_t, kTile>, kTile> noise_;
+    std::array<NoiseRow, kTile> noise_;
 };
 
 // One Bayer position of a frame as an image of its own, continued beyond its edges.
