@@ -4,7 +4,7 @@
 
 #include "base/bayer.h"
 
-namespace nyxe {
+namespace nyxe::tools {
 
 std::vector<_tag_RAWImage> Capture::records() {
     const std::array<int, 4> positions = bayer_positions(bayer);
@@ -54,4 +54,4 @@ _tag_KEL_LenshadingTable Capture::lens_shading() const {
     return table;
 }
 
-} // namespace nyxe
+} // namespace nyxe::tools

@@ -8,7 +8,7 @@
 #include "base/records.h"
 #include "nyxe/nyxe.h"
 
-namespace nyxe {
+namespace nyxe::tools {
 
 struct CapturedFrame {
     std::vector<std::uint16_t> samples; // rows of Capture::pitch bytes
@@ -37,4 +37,4 @@ struct Capture {
     _tag_KEL_LenshadingTable lens_shading() const;
 };
 
-} // namespace nyxe
+} // namespace nyxe::tools

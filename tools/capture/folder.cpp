@@ -6,7 +6,7 @@
 
 #include "capture/json_reader.h"
 
-namespace nyxe {
+namespace nyxe::tools {
 namespace {
 
 constexpr int kLargestSide = 32768;
@@ -178,4 +178,4 @@ void write_capture(const std::filesystem::path& folder, const Capture& capture) 
     write(folder / "capture.json", text.data(), text.size());
 }
 
-} // namespace nyxe
+} // namespace nyxe::tools

@@ -9,7 +9,7 @@
 
 #include "capture/capture.h"
 
-namespace nyxe {
+namespace nyxe::tools {
 
 // What is wrong with a folder; the text names the file and the key.
 class CaptureError : public std::runtime_error {
@@ -28,4 +28,4 @@ struct CaptureDescription {
 // `name` stands for the text in errors.
 CaptureDescription parse_capture(std::string_view json, const std::string& name);
 
-} // namespace nyxe
+} // namespace nyxe::tools

@@ -9,7 +9,7 @@
 
 #include "capture/folder.h"
 
-namespace nyxe {
+namespace nyxe::tools {
 
 class JsonReader {
 public:
@@ -66,4 +66,4 @@ private:
     std::string key_; // the way to this value
 };
 
-} // namespace nyxe
+} // namespace nyxe::tools

@@ -204,7 +204,7 @@ SimulatedCapture::SimulatedCapture(const Scene& scene, const CaptureSettings& se
         const Exposure& exposure = settings.exposures[i];
         const std::uint64_t place = scramble((std::uint64_t{settings.seed} << 32) + i);
         poses_.push_back({hand_shake(settings, width, height, place), static_cast<float>(i)});
-        CapturedFrame frame;
+        tools::CapturedFrame frame;
         frame.ev = exposure.ev;
         frame.info = frame_info(settings, exposure);
         frame.samples.resize(static_cast<std::size_t>(pitch / 2) * static_cast<std::size_t>(height));

@@ -47,7 +47,7 @@ struct Pose {
     float time = 0;       // in frames
 };
 
-class SimulatedCapture : public Capture {
+class SimulatedCapture : public tools::Capture {
 public:
     SimulatedCapture(const Scene& scene, const CaptureSettings& settings);
 

@@ -1,0 +1,129 @@
+// Writes a simulated capture as a folder that night_shot reads.
+#include <charconv>
+#include <cstdio>
+#include <map>
+#include <sstream>
+#include <string>
+
+#include <opencv2/imgcodecs.hpp>
+
+#include "capture/folder.h"
+#include "simulator/capture.h"
+
+namespace nyxe::sim {
+namespace {
+
+constexpr const char* kUsage = R"(usage: simulate OUT [OPTION VALUE]...
+  --photo FILE     a photo as the scene, instead of a drawn one
+  --scene NAME     street, room, portrait (default street)
+  --size WxH       default 4096x3072
+  --light STOPS    brightens the scene, or dims it (default 0)
+  --ev LIST        exposures in stops (default -4,-2,0,0,0,0,0)
+  --gain G         sensor gain (default 16)
+  --depth BITS     10, 12 or 14 (default 10)
+  --bayer N        0 RGGB, 1 GRBG, 2 GBRG, 3 BGGR (default 0)
+  --padding N      unused samples after each row (default 0)
+  --noise FACTOR   on the variance of the noise (default 1)
+  --shake PIXELS   typical shift between frames (default 6)
+  --still 1        nothing moves in the scene
+  --mode N         camera mode (default 544)
+  --seed N         another hand and other noise (default 1)
+)";
+
+class Options {
+public:
+    Options(int count, char** arguments) {
+        for (int i = 1; i < count; ++i) {
+            const std::string option = arguments[i];
+            if (!option.starts_with("--")) {
+                if (!out.empty()) throw std::runtime_error(kUsage);
+                out = option;
+            } else if (std::string(kUsage).find("  " + option + " ") == std::string::npos || i + 1 == count) {
+                throw std::runtime_error(kUsage);
+            } else {
+                values_[option] = arguments[++i];
+            }
+        }
+        if (out.empty()) throw std::runtime_error(kUsage);
+    }
+
+    std::string text(const char* option, const char* fallback) const {
+        const auto found = values_.find(option);
+        return found != values_.end() ? found->second : fallback;
+    }
+    template <class Number> Number number(const char* option, Number fallback, Number least, Number most) const {
+        const auto found = values_.find(option);
+        return found != values_.end() ? parse(option, found->second, least, most) : fallback;
+    }
+    template <class Number>
+    static Number parse(const std::string& option, const std::string& text, Number least, Number most) {
+        Number value = {};
+        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+        if (error != std::errc() || end != text.data() + text.size() || !(value >= least && value <= most))
+            throw std::runtime_error(option + ": " + text + " is no number from " + std::to_string(least) + " to " +
+                                     std::to_string(most));
+        return value;
+    }
+
+    std::string out;
+
+private:
+    std::map<std::string, std::string> values_;
+};
+
+Scene make_scene(const Options& options) {
+    const std::string size = options.text("--size", "4096x3072");
+    const std::size_t cross = size.find('x');
+    if (cross == std::string::npos) throw std::runtime_error("--size takes WxH");
+    const int width = Options::parse("--size", size.substr(0, cross), 64, 16384);
+    const int height = Options::parse("--size", size.substr(cross + 1), 64, 16384);
+
+    const std::string photo = options.text("--photo", ""), name = options.text("--scene", "street");
+    if (!photo.empty()) {
+        const cv::Mat picture = cv::imread(photo, cv::IMREAD_COLOR);
+        if (picture.empty()) throw std::runtime_error(photo + ": cannot be read as a photo");
+        return photo_scene(picture, width, height);
+    }
+    if (name == "street") return street_scene(width, height);
+    throw std::runtime_error("--scene: there is no " + name);
+}
+
+CaptureSettings make_settings(const Options& options) {
+    CaptureSettings settings;
+    settings.exposures.clear();
+    std::istringstream list(options.text("--ev", "-4,-2,0,0,0,0,0"));
+    for (std::string ev; std::getline(list, ev, ',');)
+        settings.exposures.push_back({Options::parse("--ev", ev, -16.0f, 0.0f)});
+    if (settings.exposures.empty() || settings.exposures.size() > KEL_NYXE_MAX_FRAMES)
+        throw std::runtime_error("--ev takes 1 to 20 exposures");
+    settings.sensor_gain = options.number("--gain", settings.sensor_gain, 1.0f, 1000.0f);
+    settings.depth = options.number("--depth", settings.depth, 10, 14) & ~1;
+    settings.bayer = options.number("--bayer", settings.bayer, 0, 3);
+    settings.padding = options.number("--padding", settings.padding, 0, 4096);
+    settings.noise = options.number("--noise", settings.noise, 0.0f, 100.0f);
+    settings.shake = options.number("--shake", settings.shake, 0.0f, 40.0f);
+    settings.seed = options.number("--seed", settings.seed, 0u, 0xFFFFFFFFu);
+    return settings;
+}
+
+void run(const Options& options) {
+    Scene scene = make_scene(options);
+    if (options.number("--still", 0, 0, 1) == 0) scene.movers = {walking_figure(scene), moving_lamp(scene)};
+    scene = scene.dimmed(std::exp2(options.number("--light", 0.0f, -20.0f, 20.0f)));
+    SimulatedCapture capture = simulate(scene, make_settings(options));
+    capture.camera_mode = options.number("--mode", capture.camera_mode, 1, 100000);
+    tools::write_capture(options.out, capture);
+}
+
+} // namespace
+} // namespace nyxe::sim
+
+int main(int count, char** arguments) {
+    try {
+        nyxe::sim::run({count, arguments});
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "simulate: %s\n", error.what());
+        return 1;
+    }
+}
