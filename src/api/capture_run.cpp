@@ -103,7 +103,7 @@ int CaptureSession::process(const ProcessRequest& request) {
         ~CopiesUsedUp() {
             if (used) capture.clear();
         }
-        Capture& capture;
+        InputList& capture;
         bool used;
     } const used_up{capture_, hard_copy_};
     return run(request);

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "api/capture.h"
+#include "api/input_list.h"
 #include "api/session.h"
 #include "api/tuning_blob.h"
 #include "api/working_memory.h"
@@ -38,7 +38,7 @@ private:
     TuningTable tuning_;
     WorkingMemory memory_;
     Engine* engine_ = nullptr;
-    Capture capture_;
+    InputList capture_;
     bool capture_done_ = false; // the next frame added starts a new capture
 };
 

@@ -3,12 +3,12 @@
 
 #include <string>
 
-#include "api/capture.h"
+#include "api/input_list.h"
 
 namespace nyxe {
 
 struct DumpRequest {
-    const Capture& capture;
+    const InputList& capture;
     std::int32_t camera_mode;
     std::int32_t scene_mode;
     const KEL_NYXE_Faces* faces; // may be null

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "base/buffer.h"
+#include "nyxe/nyxe.h"
 
 namespace nyxe {
 

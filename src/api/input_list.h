@@ -17,7 +17,7 @@ struct InputFrame {
     _tag_RAWFrameInfo info{};
 };
 
-struct Capture {
+struct InputList {
     std::uint32_t camera_state = 0;
     std::uint32_t count = 0;
     std::array<InputFrame, KEL_NYXE_MAX_FRAMES> frames;

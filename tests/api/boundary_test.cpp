@@ -1,0 +1,231 @@
+// The exported functions, as the caller sees them.
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <limits>
+#include <map>
+
+#include <gtest/gtest.h>
+
+#include "android/android_test.h"
+#include "blob_writer.h"
+#include "fixture.h"
+#include "record_layout.h"
+
+using namespace nyxe::test;
+namespace sim = nyxe::sim;
+
+namespace {
+
+constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
+
+const nyxe::Capture& capture_of(int padding) {
+    static std::map<int, nyxe::Capture> captures;
+    if (!captures.contains(padding))
+        captures[padding] = sim::simulate(sim::street_scene(kSmall, kSmall), {.padding = padding});
+    return captures[padding];
+}
+
+// A started context and the arguments of its calls, all of them good.
+struct Calls {
+    Calls() {
+        EXPECT_EQ(KEL_NYXE_Init(&handle, 513, 3, kSmall, kSmall), KEL_NYXE_OK);
+        EXPECT_EQ(KEL_NYXE_PreProcess(handle), KEL_NYXE_OK);
+        describe(input, 0);
+        input.count = 2;
+        output_samples.resize(kSmall * kSmall);
+        describe(output, 0);
+        output.frames[0].planes[0] = reinterpret_cast<std::uint8_t*>(output_samples.data());
+        output.count = 1;
+        info = shot.capture().frames[0].info;
+    }
+    ~Calls() {
+        KEL_NYXE_PostProcess(handle);
+        KEL_NYXE_Uninit(&handle);
+    }
+
+    void describe(_tag_RAWInputList& list, int frame) {
+        list.camera_state = 3;
+        list.frames[0] = shot.capture().descriptor(frame);
+        list.ev[0] = shot.capture().frames[static_cast<std::size_t>(frame)].ev;
+    }
+    int add() { return KEL_NYXE_AddOneInputInfo(handle, &info, &input); }
+    int add_all() {
+        for (input.index = 0; input.index < input.count; ++input.index)
+            if (const int result = add()) return result;
+        return KEL_NYXE_OK;
+    }
+    int process() { return KEL_NYXE_Process(handle, nullptr, &output, nullptr, 0, &rect, nullptr, nullptr, 0, 0); }
+
+    Shot shot{capture_of(0)};
+    void* handle = nullptr;
+    _tag_RAWFrameInfo info{};
+    _tag_RAWInputList input{};
+    _tag_RAWInputList output{};
+    std::vector<std::uint16_t> output_samples;
+    __tag_rect rect{};
+};
+
+} // namespace
+
+TEST(Boundary, InitRefusesWhatTheEngineCannotTake) {
+    const struct {
+        int state, width, height;
+    } cases[] = {{2, 640, 640}, {3, 0, 640},   {3, 640, 0},           {3, -640, 640},
+                 {3, 641, 640}, {3, 640, 526}, {3, 1 << 30, 1 << 30}, {3, 65536, 65536}};
+    for (const auto& bad : cases) {
+        int somewhere = 0;
+        void* handle = &somewhere; // as left by a caller that doesn't clear it
+        EXPECT_EQ(KEL_NYXE_Init(&handle, 513, bad.state, bad.width, bad.height), KEL_NYXE_ERR_INVALID_PARAM);
+        EXPECT_EQ(handle, nullptr);
+        EXPECT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_ERR_NOT_READY);
+    }
+    EXPECT_EQ(KEL_NYXE_Init(nullptr, 513, 3, 640, 640), KEL_NYXE_ERR_INVALID_PARAM);
+}
+
+TEST(Boundary, FramesThatCannotBeUsedAreRefusedWithALogLine) {
+    Calls good;
+    ASSERT_EQ(good.add(), KEL_NYXE_OK);
+    const std::pair<const char*, std::function<void(Calls&)>> cases[] = {
+        {"index", [](Calls& c) { c.input.index = c.input.count; }},
+        {"negative index", [](Calls& c) { c.input.index = ~0u; }},
+        {"count", [](Calls& c) { c.input.count = 21; }},
+        {"state", [](Calls& c) { c.input.camera_state = 4; }},
+        {"16 bits", [](Calls& c) { c.input.frames[0].pixelFormat = 0xD21; }},
+        {"colour", [](Calls& c) { c.input.frames[0].pixelFormat = 0x201; }},
+        {"width", [](Calls& c) { c.input.frames[0].width = kSmall + 2; }},
+        {"height", [](Calls& c) { c.input.frames[0].height = kSmall + 2; }},
+        {"plane", [](Calls& c) { c.input.frames[0].planes[0] = nullptr; }},
+        {"odd plane", [](Calls& c) { ++c.input.frames[0].planes[0]; }},
+        {"pitch", [](Calls& c) { c.input.frames[0].pitches[0] = 2 * kSmall - 2; }},
+        {"negative pitch", [](Calls& c) { c.input.frames[0].pitches[0] = -2 * kSmall; }},
+        {"ev", [](Calls& c) { c.input.ev[0] = kNan; }},
+        {"sensor gain", [](Calls& c) { c.info.sensorGain = -1; }},
+        {"isp gain", [](Calls& c) { c.info.ispGain = INFINITY; }},
+        {"adrc gain", [](Calls& c) { c.info.adrc_gain = kNan; }},
+        {"white balance", [](Calls& c) { c.info.wbGain[0] = 0; }},
+        {"shutter", [](Calls& c) { c.info.shutter = 0; }},
+        {"black level", [](Calls& c) { c.info.blackLevel[2] = 1023; }},
+    };
+    for (const auto& [name, spoil] : cases) {
+        Calls calls;
+        spoil(calls);
+        platform::take_log();
+        EXPECT_EQ(calls.add(), KEL_NYXE_ERR_INVALID_PARAM) << name;
+        EXPECT_EQ(platform::take_log().size(), 1u) << name;
+    }
+    EXPECT_EQ(KEL_NYXE_AddOneInputInfo(nullptr, &good.info, &good.input), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KEL_NYXE_AddOneInputInfo(good.handle, nullptr, &good.input), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KEL_NYXE_AddOneInputInfo(good.handle, &good.info, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
+}
+
+TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
+    const std::pair<const char*, std::function<void(Calls&)>> cases[] = {
+        {"one frame", [](Calls& c) { c.input.count = 1; }},
+        {"frames that never came", [](Calls& c) { c.input.count = 3; }},
+        {"mixed formats", [](Calls& c) { c.input.frames[0].pixelFormat ^= 3; }},
+        {"lens gains", [](Calls& c) { c.info.lscTable[2][5] = kNan; }},
+        {"no gain", [](Calls& c) { c.info.sensorGain = 0; }},
+        {"no output", [](Calls& c) { c.output.count = 0; }},
+        {"output plane", [](Calls& c) { c.output.frames[0].planes[0] = nullptr; }},
+        {"output format", [](Calls& c) { c.output.frames[0].pixelFormat = 0x701; }},
+        {"output size", [](Calls& c) { c.output.frames[0].width += 2; }},
+        {"output pitch", [](Calls& c) { c.output.frames[0].pitches[0] -= 2; }},
+    };
+    for (const auto& [name, spoil] : cases) {
+        Calls calls;
+        const nyxe::Capture before = calls.shot.capture();
+        calls.input.index = 1;
+        ASSERT_EQ(calls.add(), KEL_NYXE_OK);
+        calls.input.index = 0;
+        spoil(calls);
+        ASSERT_EQ(calls.add(), KEL_NYXE_OK) << name;
+        EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM) << name;
+        EXPECT_EQ(calls.shot.capture().frames[0].samples, before.frames[0].samples) << name;
+    }
+    Calls calls;
+    EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM);
+    ASSERT_EQ(calls.add_all(), KEL_NYXE_OK);
+    EXPECT_EQ(KEL_NYXE_Process(calls.handle, nullptr, nullptr, nullptr, 0, &calls.rect, nullptr, nullptr, 0, 0),
+              KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KEL_NYXE_Process(calls.handle, nullptr, &calls.output, nullptr, 0, nullptr, nullptr, nullptr, 0, 0),
+              KEL_NYXE_ERR_INVALID_PARAM);
+}
+
+TEST(Boundary, CallsOutOfOrderGetTheirCodes) {
+    Calls calls;
+    EXPECT_EQ(KEL_NYXE_PostProcess(calls.handle), KEL_NYXE_OK);
+    EXPECT_EQ(KEL_NYXE_PostProcess(calls.handle), 1);
+    EXPECT_EQ(calls.add(), KEL_NYXE_ERR_NOT_READY);
+    EXPECT_EQ(calls.process(), KEL_NYXE_ERR_NOT_READY);
+    EXPECT_EQ(KEL_NYXE_PreProcess(nullptr), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KEL_NYXE_PostProcess(nullptr), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KEL_NYXE_Uninit(nullptr), KEL_NYXE_ERR_NOT_READY);
+
+    void* without_mode = nullptr;
+    ASSERT_EQ(KEL_NYXE_Init(&without_mode, 0, 3, kSmall, kSmall), KEL_NYXE_OK);
+    EXPECT_EQ(KEL_NYXE_PreProcess(without_mode), KEL_NYXE_ERR_NOT_READY);
+    EXPECT_EQ(KEL_NYXE_Uninit(&without_mode), KEL_NYXE_OK);
+}
+
+TEST(Boundary, BadTuningBlobFailsItsContextsAlone) {
+    const std::vector<std::uint8_t> bad(200);
+    const std::vector<std::uint8_t> good = write_blob(table(64));
+    const auto init = [] {
+        void* handle = nullptr;
+        const int result = KEL_NYXE_Init(&handle, 513, 3, kSmall, kSmall);
+        EXPECT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_OK);
+        return result;
+    };
+    EXPECT_EQ(KEL_NYXE_SetBinData(0, bad.data()), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KEL_NYXE_SetBinData(200, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
+    ASSERT_EQ(KEL_NYXE_SetBinData(200, bad.data()), KEL_NYXE_OK);
+    EXPECT_EQ(init(), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(init(), KEL_NYXE_OK);
+    ASSERT_EQ(KEL_NYXE_SetBinData(static_cast<int>(good.size()), good.data()), KEL_NYXE_OK);
+    EXPECT_EQ(init(), KEL_NYXE_OK);
+}
+
+TEST(Boundary, BypassReturnsFrameTwo) {
+    const Property bypass("vendor.camera.telvane.nyxe.bypass", "A");
+    for (const int padding : {0, 24}) {
+        Shot shot(capture_of(padding));
+        ASSERT_EQ(client_run(&shot.client()), KEL_NYXE_OK);
+        const nyxe::Capture& sent = capture_of(padding);
+        for (int y = 0; y < kSmall; ++y) {
+            const auto offset = static_cast<std::size_t>(y * (kSmall + padding));
+            ASSERT_EQ(std::memcmp(&shot.output()[offset], &sent.frames[2].samples[offset], 2 * kSmall), 0) << y;
+        }
+        EXPECT_EQ(shot.client().rect.right, kSmall);
+    }
+}
+
+// The property may change while a context lives: the context keeps the mode that it was made for.
+TEST(Boundary, BypassHoldsForTheWholeContext) {
+    Calls calls;
+    {
+        const Property bypass("vendor.camera.telvane.nyxe.bypass", "A");
+        void* passing = nullptr;
+        ASSERT_EQ(KEL_NYXE_Init(&passing, 513, 3, kSmall, kSmall), KEL_NYXE_OK);
+        EXPECT_EQ(KEL_NYXE_Uninit(&passing), KEL_NYXE_OK);
+        EXPECT_EQ(KEL_NYXE_Uninit(&passing), KEL_NYXE_OK);
+    }
+    EXPECT_EQ(KEL_NYXE_PreProcess(calls.handle), KEL_NYXE_OK);
+}
+
+TEST(Boundary, CorrectImageEvensOutTheLens) {
+    Calls calls;
+    const int black = static_cast<int>(calls.info.blackLevel[0]);
+    for (std::uint16_t& sample : calls.output_samples) sample = static_cast<std::uint16_t>(black + 100);
+    calls.info.ispGain = 1;
+    ASSERT_EQ(KEL_NYXE_CorrectImage(calls.handle, &calls.info, &calls.output), KEL_NYXE_OK);
+    const int corner = calls.output_samples.front();
+    const int middle = calls.output_samples[kSmall * kSmall / 2 + kSmall / 2];
+    EXPECT_NEAR(middle, 100 * 1023 / (1023 - black), 3);
+    EXPECT_GT(corner, middle * 5 / 4);
+
+    EXPECT_EQ(KEL_NYXE_CorrectImage(nullptr, &calls.info, &calls.output), KEL_NYXE_ERR_NOT_READY);
+    EXPECT_EQ(KEL_NYXE_CorrectImage(calls.handle, nullptr, &calls.output), KEL_NYXE_ERR_INVALID_PARAM);
+    calls.output.frames[0].pixelFormat = 0x701;
+    EXPECT_EQ(KEL_NYXE_CorrectImage(calls.handle, &calls.info, &calls.output), KEL_NYXE_ERR_INVALID_PARAM);
+}
