@@ -252,7 +252,7 @@ cv::Mat SimulatedCapture::moving(int frame, int other) const {
         for (const Mover& mover : scene_.movers) {
             const cv::Mat picture = mover.draw(time);
             visit(pose(frame), mover, time, picture, width, height, [&](int x, int y, const Place& place) {
-                if (sample(picture, place)[3] > 0.02f) mask.at<std::uint8_t>(y, x) = 255;
+                if (sample(picture, place)[3] > 0.002f) mask.at<std::uint8_t>(y, x) = 255;
             });
         }
     return mask;

@@ -64,8 +64,9 @@ double fit(const Samples& picture, const Samples& truth, double& gain) {
         const double left = picture.at(x, y) - gain * truth.at(x, y);
         rest += left * left;
     });
-    constexpr double kLeast = 1e-9; // an empty picture has no signal, a perfect one nothing left
-    return 10 * std::log10((gain * gain * power + kLeast) / (rest + kLeast));
+    // A perfect picture is still rounded, and an empty one has no signal: both stay finite.
+    constexpr double kRounding = 1, kNoSignal = 1e-3;
+    return 10 * std::log10((gain * gain * power + kNoSignal) / (rest + kRounding));
 }
 
 } // namespace
