@@ -1,0 +1,46 @@
+// Quietnet: the learned denoiser for one RAW frame. Its calls, in order: Init, Prepare, any number of Process, Release,
+// Uninit; after Release, Prepare makes it ready again.
+#pragma once
+
+#include <cstdint>
+
+#include "nyxe/nyxe.h"
+
+namespace nyxe {
+
+struct QuietnetContext;
+
+struct QuietnetParam {
+    std::uint32_t iInputBits = 14;
+    std::uint32_t iOutputBits = 14;
+    float fTotalGain = 0;
+    float fGainR = 1;
+    float fGainG = 1;
+    float fGainB = 1;
+    std::int32_t iHeight = 3000;
+    std::int32_t iWidth = 4000;
+    std::uint32_t iModelindex = 1; // 11, 12 and 40 are supported
+    std::uint32_t iUse_hta = 0;    // 0: on the GPU, 1: on tensor processor and GPU, 2: on the tensor processor
+    std::uint32_t iBayerPhase = 1; // 1 RGGB, 2 GRBG, 3 GBRG, 0 BGGR
+    std::uint32_t iAdd_noise = 0;
+};
+
+const ModuleVersionInfo* Quietnet_GetVersion();
+
+// After a failure the context may exist all the same: hand whatever was stored to Quietnet_Uninit.
+int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param);
+
+// Takes its buffers from the memory manager; null means the heap.
+int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const QuietnetParam& param);
+
+// Denoises the frame in place; its rows are tight. `callback` may be null; 6 from it, or Quietnet_Release on another
+// thread, ends the work early with KEL_NYXE_ERR_CANCELLED.
+int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, std::uint16_t* samples,
+                     KEL_NYXE_ProgressCallback callback, void* callback_parameter);
+
+// Ends what still runs, waits for it and gives the buffers back.
+int Quietnet_Release(void* memory_manager, QuietnetContext* context, const QuietnetParam& param);
+
+int Quietnet_Uninit(QuietnetContext* context, const QuietnetParam& param);
+
+} // namespace nyxe
