@@ -24,6 +24,14 @@ std::uint32_t pattern_word(int bayer) {
     return cell * 0x01010101u;
 }
 
+// The digital gain, and what brings the range above black to full range. In steps of 1/1024, as everywhere else, so
+// that every merge gives the same brightness.
+float stretched_gain(float ispGain, int blackLevel, int whiteLevel) {
+    const int stretch = whiteLevel * 1024 / (whiteLevel - blackLevel);
+    const float gain = std::floor(ispGain * static_cast<float>(stretch) + 0.5f) / 1024;
+    return gain * kFullRange / static_cast<float>(whiteLevel);
+}
+
 // Measured on the sensor: the variance grows with the gain and, for the part that does not depend on the light, with
 // its square.
 void plexo_noise_model(plexo_tuning& tuning, float sensorGain) {
@@ -82,9 +90,9 @@ bool plexo_set_tuning(plexo_tuning& tuning, const plexo_param& param) {
     tuning.blackLevel = static_cast<int>(param.blackLevel);
     tuning.whiteLevel = (1 << depth) - 1;
     if (tuning.blackLevel >= tuning.whiteLevel) return false;
-    const float stretch = static_cast<float>(double{kFullRange} / (tuning.whiteLevel - tuning.blackLevel));
+    const float stretch = stretched_gain(param.ispGain, tuning.blackLevel, tuning.whiteLevel);
     for (int position = 0; position < 4; ++position)
-        tuning.posGain[position] = param.wbGain[colour_at(tuning.pattern, position)] * stretch * param.ispGain;
+        tuning.posGain[position] = param.wbGain[colour_at(tuning.pattern, position)] * stretch;
 
     tuning.lscEnable = param.lscEnable;
     tuning.lscCols = param.lscCols;

@@ -16,8 +16,6 @@ using Bytes = std::vector<std::uint8_t>;
 // and that many bytes.
 struct Header {
     char magic[8];
-    std::uint32_t programs;
-    std::uint32_t reserved;
     std::uint64_t size;     // of all that follows the header
     std::uint64_t checksum; // of the same
 };
@@ -40,6 +38,8 @@ template <class Field> void append(Bytes& out, const Field& field) {
 class Reader {
 public:
     explicit Reader(std::span<const std::uint8_t> bytes) : rest_(bytes) {}
+
+    bool at_end() const { return rest_.empty(); }
 
     template <class Field> bool take(Field& field) {
         std::uint32_t length = 0;
@@ -86,7 +86,7 @@ std::shared_ptr<const KernelPack> KernelPack::load(const std::string& path, cons
     if (identity != device.identity()) return refuse("was made for another device or driver.");
 
     auto pack = std::make_shared<KernelPack>();
-    for (std::uint32_t i = 0; i < header.programs; ++i) {
+    while (!reader.at_end()) {
         PackedProgram& program = pack->programs_.emplace_back();
         if (!reader.take(program.name) || !reader.take(program.options) || !reader.take(program.kernels) ||
             !reader.take(program.binary))
@@ -104,7 +104,7 @@ bool KernelPack::write(const std::string& path, const Device& device, std::span<
         append(body, program.kernels);
         append(body, program.binary);
     }
-    Header header = {{}, static_cast<std::uint32_t>(programs.size()), 0, body.size(), checksum(body)};
+    Header header = {{}, body.size(), checksum(body)};
     std::memcpy(header.magic, kMagic, sizeof(kMagic));
 
     std::ofstream file(path, std::ios::binary | std::ios::trunc);

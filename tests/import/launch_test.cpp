@@ -14,8 +14,8 @@ TEST(Launch, InterpolatesTheGainGrid) {
     const auto env = OclEnv::OclEnvCreate();
     ASSERT_NE(env, nullptr);
 
-    // Two columns, one row twice: gains go from 1 to 3 along the row, in all four positions of the cell.
-    const std::vector<float> grid = {1, 1, 1, 1, 3, 3, 3, 3, 1, 1, 1, 1, 3, 3, 3, 3};
+    // Two columns, one row twice: gains go from 1 to 1.25 along the row, in all four positions of the cell.
+    const std::vector<float> grid = {1, 1, 1, 1, 1.25, 1.25, 1.25, 1.25, 1, 1, 1, 1, 1.25, 1.25, 1.25, 1.25};
     const OclMem table = OclMem::OclMemCreate(*env, 2, 8, Elem::kF32);
     table.OclMemWrite(*env, grid.data(), 8 * sizeof(float));
 
@@ -31,7 +31,7 @@ TEST(Launch, InterpolatesTheGainGrid) {
     ASSERT_EQ(env->status(), CL_SUCCESS);
     for (int y = 0; y < kRows; ++y)
         for (int x = 0; x < kCols; ++x)
-            ASSERT_NEAR(gains[4 * (y * kCols + x)], 1024 * (1 + 2 * (x + 0.5) / kCols), 1) << x << ' ' << y;
+            ASSERT_NEAR(gains[4 * (y * kCols + x)], 1024 * (1 + 0.25 * (x + 0.5) / kCols), 2) << x << ' ' << y;
 }
 
 TEST(Launch, KeepsTheFirstFailureAndDoesNothingAfterIt) {

@@ -1,7 +1,8 @@
 // From the RAW frame to the small pictures that the alignment and the motion test look at.
 
 // The lens-shading gains of every 2 x 2 cell, interpolated from a grid that spans the frame from edge to edge. A grid
-// point holds one gain for each position of the cell; the map holds them in units of 1/1024.
+// point holds one gain for each position of the cell; the map holds them in units of 1/1024. Weights and gains are cut
+// to steps as in the correction of frames that are not merged here, so that both are equally bright.
 kernel void Knl_lenshade(global const float* table, int tablecols, global short* lscbuf, int lscbuf_step, int cols,
                          int rows, float xmul, float ymul, int border_x, int border_y) {
     const int x = get_global_id(0);
@@ -10,12 +11,12 @@ kernel void Knl_lenshade(global const float* table, int tablecols, global short*
 
     const float2 position = {(x - border_x + 0.5f) * xmul, (y - border_y + 0.5f) * ymul};
     const float2 corner = floor(fmax(position, 0.0f));
-    const float2 part = position - corner;
+    const float2 part = ceil((position - corner) * 256.0f) * (1.0f / 256.0f);
     global const float* above = table + (int)corner.y * tablecols + 4 * (int)corner.x;
     global const float* below = above + tablecols;
     const float4 top = mix(vload4(0, above), vload4(1, above), part.x);
     const float4 bottom = mix(vload4(0, below), vload4(1, below), part.x);
-    vstore4(convert_short4_sat_rte(mix(top, bottom, part.y) * 1024.0f), x, lscbuf + y * lscbuf_step);
+    vstore4(convert_short4_sat_rtz(mix(top, bottom, part.y) * 1024.0f), x, lscbuf + y * lscbuf_step);
 }
 
 // Brings one cell to the scale of all later stages: black is 0, white 16383, gains applied. Noise below black stays

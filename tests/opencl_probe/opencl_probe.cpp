@@ -1,0 +1,175 @@
+#include "opencl_probe.h"
+
+#define CL_TARGET_OPENCL_VERSION 200
+#define CL_USE_DEPRECATED_OPENCL_1_2_APIS
+#include <CL/cl.h>
+
+#include <atomic>
+#include <chrono>
+#include <map>
+#include <mutex>
+
+#include <dlfcn.h>
+
+namespace {
+
+std::atomic<int> call_count = 0;
+std::atomic<int> failing_call = 0;
+
+bool fails() { return ++call_count == failing_call; }
+
+template <class Function> Function real(const char* name) {
+    static void* const library = dlopen("libOpenCL.so.1", RTLD_NOW | RTLD_LOCAL);
+    return reinterpret_cast<Function>(dlsym(library, name));
+}
+
+struct Measurement {
+    std::mutex mutex;
+    bool running = false;
+    std::map<cl_kernel, std::string> names;
+    std::map<std::string, opencl_probe::KernelTime> times;
+};
+
+Measurement& measurement() {
+    static Measurement instance;
+    return instance;
+}
+
+} // namespace
+
+#define REAL(name) real<decltype(&name)>(#name)
+
+// Answers with a status.
+#define PASS(name, parameters, arguments)                                                                              \
+    cl_int name parameters { return fails() ? CL_OUT_OF_RESOURCES : REAL(name) arguments; }
+
+// Has its effect even when it fails: what was released is gone, and nothing runs any more.
+#define PASS_ALWAYS(name, parameters, arguments)                                                                       \
+    cl_int name parameters {                                                                                           \
+        const cl_int status = REAL(name) arguments;                                                                    \
+        return fails() ? CL_OUT_OF_RESOURCES : status;                                                                 \
+    }
+
+// Answers with an object and puts the status where `status` points.
+#define PASS_CREATION(type, name, parameters, arguments)                                                               \
+    type name parameters {                                                                                             \
+        if (!fails()) return REAL(name) arguments;                                                                     \
+        if (status != nullptr) *status = CL_OUT_OF_RESOURCES;                                                          \
+        return nullptr;                                                                                                \
+    }
+
+extern "C" {
+
+PASS(clGetPlatformIDs, (cl_uint entries, cl_platform_id* ids, cl_uint* count), (entries, ids, count))
+PASS(clGetDeviceIDs, (cl_platform_id platform, cl_device_type type, cl_uint entries, cl_device_id* ids, cl_uint* count),
+     (platform, type, entries, ids, count))
+PASS(clGetDeviceInfo, (cl_device_id device, cl_device_info what, size_t size, void* value, size_t* needed),
+     (device, what, size, value, needed))
+PASS(clBuildProgram,
+     (cl_program program, cl_uint count, const cl_device_id* devices, const char* options,
+      void(CL_CALLBACK* notify)(cl_program, void*), void* data),
+     (program, count, devices, options, notify, data))
+PASS(clSetKernelArg, (cl_kernel kernel, cl_uint index, size_t size, const void* value), (kernel, index, size, value))
+PASS(clFlush, (cl_command_queue queue), (queue))
+PASS(clEnqueueUnmapMemObject,
+     (cl_command_queue queue, cl_mem memory, void* mapped, cl_uint waits, const cl_event* wait, cl_event* event),
+     (queue, memory, mapped, waits, wait, event))
+PASS(clEnqueueReadBufferRect,
+     (cl_command_queue queue, cl_mem memory, cl_bool blocking, const size_t* origin, const size_t* host_origin,
+      const size_t* region, size_t row, size_t slice, size_t host_row, size_t host_slice, void* host, cl_uint waits,
+      const cl_event* wait, cl_event* event),
+     (queue, memory, blocking, origin, host_origin, region, row, slice, host_row, host_slice, host, waits, wait, event))
+PASS(clEnqueueWriteBufferRect,
+     (cl_command_queue queue, cl_mem memory, cl_bool blocking, const size_t* origin, const size_t* host_origin,
+      const size_t* region, size_t row, size_t slice, size_t host_row, size_t host_slice, const void* host,
+      cl_uint waits, const cl_event* wait, cl_event* event),
+     (queue, memory, blocking, origin, host_origin, region, row, slice, host_row, host_slice, host, waits, wait, event))
+
+PASS_ALWAYS(clFinish, (cl_command_queue queue), (queue))
+PASS_ALWAYS(clReleaseContext, (cl_context context), (context))
+PASS_ALWAYS(clReleaseCommandQueue, (cl_command_queue queue), (queue))
+PASS_ALWAYS(clReleaseProgram, (cl_program program), (program))
+PASS_ALWAYS(clReleaseKernel, (cl_kernel kernel), (kernel))
+PASS_ALWAYS(clReleaseMemObject, (cl_mem memory), (memory))
+
+PASS_CREATION(cl_context, clCreateContext,
+              (const cl_context_properties* properties, cl_uint count, const cl_device_id* devices,
+               void(CL_CALLBACK* notify)(const char*, const void*, size_t, void*), void* data, cl_int* status),
+              (properties, count, devices, notify, data, status))
+PASS_CREATION(cl_command_queue, clCreateCommandQueue,
+              (cl_context context, cl_device_id device, cl_command_queue_properties properties, cl_int* status),
+              (context, device, properties, status))
+PASS_CREATION(cl_program, clCreateProgramWithBinary,
+              (cl_context context, cl_uint count, const cl_device_id* devices, const size_t* sizes,
+               const unsigned char** binaries, cl_int* binary_status, cl_int* status),
+              (context, count, devices, sizes, binaries, binary_status, status))
+PASS_CREATION(cl_mem, clCreateBuffer, (cl_context context, cl_mem_flags flags, size_t size, void* host, cl_int* status),
+              (context, flags, size, host, status))
+PASS_CREATION(cl_mem, clCreateSubBuffer,
+              (cl_mem buffer, cl_mem_flags flags, cl_buffer_create_type type, const void* region, cl_int* status),
+              (buffer, flags, type, region, status))
+PASS_CREATION(cl_mem, clCreateImage,
+              (cl_context context, cl_mem_flags flags, const cl_image_format* format, const cl_image_desc* shape,
+               void* host, cl_int* status),
+              (context, flags, format, shape, host, status))
+PASS_CREATION(void*, clEnqueueMapBuffer,
+              (cl_command_queue queue, cl_mem memory, cl_bool blocking, cl_map_flags flags, size_t offset, size_t size,
+               cl_uint waits, const cl_event* wait, cl_event* event, cl_int* status),
+              (queue, memory, blocking, flags, offset, size, waits, wait, event, status))
+
+cl_kernel clCreateKernel(cl_program program, const char* name, cl_int* status) {
+    if (fails()) {
+        if (status != nullptr) *status = CL_OUT_OF_RESOURCES;
+        return nullptr;
+    }
+    cl_kernel kernel = REAL(clCreateKernel)(program, name, status);
+    const std::lock_guard lock(measurement().mutex);
+    measurement().names[kernel] = name;
+    return kernel;
+}
+
+cl_int clEnqueueNDRangeKernel(cl_command_queue queue, cl_kernel kernel, cl_uint dimensions, const size_t* offset,
+                              const size_t* global, const size_t* local, cl_uint waits, const cl_event* wait,
+                              cl_event* event) {
+    if (fails()) return CL_OUT_OF_RESOURCES;
+    const std::lock_guard lock(measurement().mutex);
+    const auto enqueue = REAL(clEnqueueNDRangeKernel);
+    if (!measurement().running) return enqueue(queue, kernel, dimensions, offset, global, local, waits, wait, event);
+
+    REAL(clFinish)(queue);
+    const auto start = std::chrono::steady_clock::now();
+    const cl_int status = enqueue(queue, kernel, dimensions, offset, global, local, waits, wait, event);
+    REAL(clFinish)(queue);
+    const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - start;
+    const std::string& name = measurement().names[kernel];
+    opencl_probe::KernelTime& time = measurement().times[name];
+    time = {name, time.launches + 1, time.milliseconds + elapsed.count()};
+    return status;
+}
+
+} // extern "C"
+
+namespace opencl_probe {
+
+void fail_call(int number) {
+    failing_call = number;
+    call_count = 0;
+}
+
+int calls() { return call_count; }
+
+void measure_kernels() {
+    const std::lock_guard lock(measurement().mutex);
+    measurement().times.clear();
+    measurement().running = true;
+}
+
+std::vector<KernelTime> times() {
+    const std::lock_guard lock(measurement().mutex);
+    measurement().running = false;
+    std::vector<KernelTime> result;
+    for (const auto& [name, time] : measurement().times) result.push_back(time);
+    return result;
+}
+
+} // namespace opencl_probe

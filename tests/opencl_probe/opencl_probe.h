@@ -1,0 +1,25 @@
+// An OpenCL library that passes every call on to the real one, counts the calls, lets one of them fail and measures
+// kernels.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace opencl_probe {
+
+// Counts anew. The call with this number, 1 being the next one, fails as if the device had run out of resources;
+// 0: none does. Objects are released all the same.
+void fail_call(int number);
+int calls();
+
+struct KernelTime {
+    std::string kernel;
+    int launches;
+    double milliseconds; // of all launches
+};
+
+// Measures from now on, one kernel at a time, until times() is asked.
+void measure_kernels();
+std::vector<KernelTime> times();
+
+} // namespace opencl_probe
