@@ -53,7 +53,7 @@ endfunction()
 
 # nyxe_uses_gpu(TARGET): puts the GPU kernels, compiled for this machine's device, beside the file that looks for them.
 function(nyxe_uses_gpu target)
-    if(CMAKE_CROSSCOMPILING OR NOT NYXE_TOOLS)
+    if(CMAKE_CROSSCOMPILING)
         return()
     endif()
     add_dependencies(${target} kernels)
