@@ -14,13 +14,14 @@
 
 using namespace nyxe::test;
 namespace sim = nyxe::sim;
+namespace tools = nyxe::tools;
 
 namespace {
 
 constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
 
-const nyxe::Capture& capture_of(int padding) {
-    static std::map<int, nyxe::Capture> captures;
+const tools::Capture& capture_of(int padding) {
+    static std::map<int, tools::Capture> captures;
     if (!captures.contains(padding))
         captures[padding] = sim::simulate(sim::street_scene(kSmall, kSmall), {.padding = padding});
     return captures[padding];
@@ -134,7 +135,7 @@ TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
     };
     for (const auto& [name, spoil] : cases) {
         Calls calls;
-        const nyxe::Capture before = calls.shot.capture();
+        const tools::Capture before = calls.shot.capture();
         calls.input.index = 1;
         ASSERT_EQ(calls.add(), KEL_NYXE_OK);
         calls.input.index = 0;
@@ -191,7 +192,7 @@ TEST(Boundary, BypassReturnsFrameTwo) {
     for (const int padding : {0, 24}) {
         Shot shot(capture_of(padding));
         ASSERT_EQ(client_run(&shot.client()), KEL_NYXE_OK);
-        const nyxe::Capture& sent = capture_of(padding);
+        const tools::Capture& sent = capture_of(padding);
         for (int y = 0; y < kSmall; ++y) {
             const auto offset = static_cast<std::size_t>(y * (kSmall + padding));
             ASSERT_EQ(std::memcmp(&shot.output()[offset], &sent.frames[2].samples[offset], 2 * kSmall), 0) << y;

@@ -7,7 +7,7 @@
 
 namespace nyxe::test {
 
-Shot::Shot(const Capture& capture) : capture_(capture) {
+Shot::Shot(const tools::Capture& capture) : capture_(capture) {
     const OvlxImage image = capture_.descriptor(0);
     output_.resize(static_cast<std::size_t>(image.pitches[0] / 2 * image.height));
     client_.camera_mode = 513;
@@ -20,7 +20,7 @@ Shot::Shot(const Capture& capture) : capture_(capture) {
 
 ClientCapture& Shot::client() {
     for (std::size_t i = 0; i < capture_.frames.size(); ++i) {
-        CapturedFrame& frame = capture_.frames[i];
+        tools::CapturedFrame& frame = capture_.frames[i];
         client_.frames[i] = {frame.samples.data(), &frame.info, frame.ev};
     }
     client_.output = output_.data();

@@ -12,14 +12,14 @@ constexpr int kSmall = 528;
 // A simulated capture and the client's description of it. Running it uses the frames up: copy it first.
 class Shot {
 public:
-    explicit Shot(const Capture& capture);
+    explicit Shot(const tools::Capture& capture);
 
     ClientCapture& client();
     const std::vector<std::uint16_t>& output() const { return output_; }
-    Capture& capture() { return capture_; }
+    tools::Capture& capture() { return capture_; }
 
 private:
-    Capture capture_;
+    tools::Capture capture_;
     std::vector<std::uint16_t> output_;
     ClientCapture client_{};
 };
