@@ -12,6 +12,16 @@ namespace {
 
 constexpr int kShift = 4; // OpenCV's sub-pixel places: sixteenths
 
+cv::Rect with_soft_edge(cv::Rect area) { return {area.x - 2, area.y - 2, area.width + 5, area.height + 5}; }
+
+Colour light_at(float u, float v, Colour sum, const std::vector<Light>& lights) {
+    for (const Light& light : lights) {
+        const float dx = u - light.at.x, dy = v - light.at.y;
+        sum += light.colour * (1 / (1 + (dx * dx + dy * dy) / (light.reach * light.reach)));
+    }
+    return sum;
+}
+
 } // namespace
 
 Canvas::Canvas(int width, int height)
@@ -28,31 +38,40 @@ cv::Rect Canvas::pixels(float left, float top, float right, float bottom) const 
     return cv::Rect(pixel({left, top}, 0), pixel({right, bottom}, 0)) & cv::Rect(0, 0, canvas_.cols, canvas_.rows);
 }
 
-// `draw` fills its shape with 255 in a mask; `origin` is the mask's corner on the canvas.
-template <class Draw> void Canvas::paint(cv::Rect area, Colour colour, float cover, Draw&& draw) {
-    area =
-        cv::Rect(area.x - 2, area.y - 2, area.width + 5, area.height + 5) & cv::Rect(0, 0, canvas_.cols, canvas_.rows);
-    if (area.empty()) return;
-    cv::Mat mask(area.size(), CV_8UC1, cv::Scalar(0));
-    draw(mask, area.tl());
-    parallel_rows(area.height, area.width, [&](int y) {
+void Canvas::blend(const cv::Mat& mask, cv::Point origin, Colour colour, float cover) {
+    parallel_rows(mask.rows, mask.cols, [&](int y) {
         const std::uint8_t* share = mask.ptr(y);
-        cv::Vec3f* pixel = canvas_.ptr<cv::Vec3f>(area.y + y) + area.x;
-        for (int x = 0; x < area.width; ++x)
+        cv::Vec3f* pixel = canvas_.ptr<cv::Vec3f>(origin.y + y) + origin.x;
+        for (int x = 0; x < mask.cols; ++x)
             if (share[x]) pixel[x] += (colour - pixel[x]) * (cover * static_cast<float>(share[x]) / 255);
     });
 }
 
-void Canvas::polygon(const std::vector<cv::Point2f>& corners, Colour colour, float cover) {
+// `draw` fills its shape with 255 in a mask; `origin` is the mask's corner on the canvas.
+template <class Draw> void Canvas::paint(cv::Rect area, Colour colour, float cover, Draw&& draw) {
+    area = with_soft_edge(area) & cv::Rect(0, 0, canvas_.cols, canvas_.rows);
+    if (area.empty()) return;
+    cv::Mat mask(area.size(), CV_8UC1, cv::Scalar(0));
+    draw(mask, area.tl());
+    blend(mask, area.tl(), colour, cover);
+}
+
+// How far the shape covers each pixel, 255 for all of it.
+cv::Mat Canvas::cover_of(const std::vector<cv::Point2f>& corners, cv::Point& origin) const {
     std::vector<cv::Point> coarse, fine;
-    for (const cv::Point2f corner : corners) {
-        coarse.push_back(pixel(corner, 0));
-        fine.push_back(pixel(corner, kShift));
-    }
-    paint(cv::boundingRect(coarse), colour, cover, [&](cv::Mat& mask, cv::Point origin) {
-        for (cv::Point& corner : fine) corner -= origin * (1 << kShift);
-        cv::fillPoly(mask, fine, cv::Scalar(255), cv::LINE_AA, kShift);
-    });
+    for (const cv::Point2f corner : corners) coarse.push_back(pixel(corner, 0));
+    const cv::Rect area = with_soft_edge(cv::boundingRect(coarse)) & cv::Rect(0, 0, canvas_.cols, canvas_.rows);
+    origin = area.tl();
+    for (const cv::Point2f corner : corners) fine.push_back(pixel(corner, kShift) - origin * (1 << kShift));
+    cv::Mat mask(area.size(), CV_8UC1, cv::Scalar(0));
+    if (!area.empty()) cv::fillPoly(mask, fine, cv::Scalar(255), cv::LINE_AA, kShift);
+    return mask;
+}
+
+void Canvas::polygon(const std::vector<cv::Point2f>& corners, Colour colour, float cover) {
+    cv::Point origin;
+    const cv::Mat mask = cover_of(corners, origin);
+    blend(mask, origin, colour, cover);
 }
 
 void Canvas::box(float left, float top, float right, float bottom, Colour colour, float cover) {
@@ -96,13 +115,13 @@ void Canvas::text(const std::string& text, cv::Point2f baseline, float size, flo
 }
 
 void Canvas::illuminate(Colour ambient, const std::vector<Light>& lights) {
+    shade(-1, -1, aspect() + 1, 2, [&](float u, float v, int, int) { return light_at(u, v, ambient, lights); });
+}
+
+void Canvas::keep_from(Colour ambient, const std::vector<Light>& lights) {
     shade(-1, -1, aspect() + 1, 2, [&](float u, float v, int, int) {
-        Colour sum = ambient;
-        for (const Light& light : lights) {
-            const float dx = u - light.at.x, dy = v - light.at.y;
-            sum += light.colour * (1 / (1 + (dx * dx + dy * dy) / (light.reach * light.reach)));
-        }
-        return sum;
+        const Colour light = light_at(u, v, ambient, lights);
+        return Colour(1 / light[0], 1 / light[1], 1 / light[2]);
     });
 }
 
@@ -138,6 +157,13 @@ float value_noise(float x, float y, float cell, std::uint32_t seed) {
     const float above = corner(0, 0) + s * (corner(1, 0) - corner(0, 0));
     const float below = corner(0, 1) + s * (corner(1, 1) - corner(0, 1));
     return above + t * (below - above);
+}
+
+float grain(int x, int y, float depth, std::uint32_t seed) {
+    const auto u = static_cast<float>(x), v = static_cast<float>(y);
+    const float octaves = 0.6f * value_noise(u, v, 1.6f, seed) + 0.25f * value_noise(u, v, 4.5f, seed + 1) +
+                          0.15f * value_noise(u, v, 12, seed + 2);
+    return 1 + depth * (2 * octaves - 1);
 }
 
 } // namespace nyxe::sim

@@ -7,6 +7,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/parallel.h"
+#include "simulator/random.h"
 #include "simulator/scene.h"
 
 namespace nyxe::sim {
@@ -45,7 +46,24 @@ public:
         });
     }
 
+    // The same within a shape, for patterns of cloth.
+    template <class Shade> void shade(const std::vector<cv::Point2f>& corners, Shade&& shade_at) {
+        cv::Point origin;
+        const cv::Mat cover = cover_of(corners, origin);
+        parallel_rows(cover.rows, cover.cols, [&](int row) {
+            const int y = origin.y + row;
+            for (int x = origin.x; x < origin.x + cover.cols; ++x) {
+                const float share = static_cast<float>(cover.at<std::uint8_t>(row, x - origin.x)) / 255;
+                cv::Vec3f& pixel = canvas_.at<cv::Vec3f>(y, x);
+                if (share > 0) pixel += (pixel.mul(shade_at(units(x), units(y), x, y)) - pixel) * share;
+            }
+        });
+    }
+
     void illuminate(Colour ambient, const std::vector<Light>& lights);
+
+    // What is drawn so far shines by itself: the same call of illuminate will leave it as it is.
+    void keep_from(Colour ambient, const std::vector<Light>& lights);
 
     // Lets bright spots spread as in a real lens, softens everything to what optics resolve, and hands over the light.
     Scene finish(float glow);
@@ -54,6 +72,8 @@ private:
     float units(int pixel) const { return static_cast<float>(pixel - Scene::kMargin) / static_cast<float>(height_); }
     cv::Point pixel(cv::Point2f at, int shift) const;
     cv::Rect pixels(float left, float top, float right, float bottom) const;
+    cv::Mat cover_of(const std::vector<cv::Point2f>& corners, cv::Point& origin) const;
+    void blend(const cv::Mat& mask, cv::Point origin, Colour colour, float cover);
     template <class Draw> void paint(cv::Rect area, Colour colour, float cover, Draw&& draw);
 
     int width_;
@@ -63,5 +83,18 @@ private:
 
 // Smooth random numbers in 0..1 whose finest detail is `cell` pixels wide.
 float value_noise(float x, float y, float cell, std::uint32_t seed);
+
+// Roughness of stone, bark and cloth, around 1: octaves down to the finest that the sensor resolves. `depth` up to 1.
+float grain(int x, int y, float depth, std::uint32_t seed);
+
+// A repeatable stream of numbers for placing things.
+class Dice {
+public:
+    explicit Dice(std::uint64_t seed) : state_(seed << 32) {}
+    float roll(float low, float high) { return low + (high - low) * uniform(state_++); }
+
+private:
+    std::uint64_t state_;
+};
 
 } // namespace nyxe::sim

@@ -85,6 +85,8 @@ Scene make_scene(const Options& options) {
         return photo_scene(picture, width, height);
     }
     if (name == "street") return street_scene(width, height);
+    if (name == "room") return room_scene(width, height);
+    if (name == "portrait") return portrait_scene(width, height);
     throw std::runtime_error("--scene: there is no " + name);
 }
 

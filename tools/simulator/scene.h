@@ -39,6 +39,12 @@ struct Scene {
 // scales with the frame but the finest texture, which is as fine in a small frame as in a large one.
 Scene street_scene(int width, int height);
 
+// A dark room with a bright window: a wide range of light, and much to find in the shadows.
+Scene room_scene(int width, int height);
+
+// Someone lit by a lamp before a dark street, with the face marked.
+Scene portrait_scene(int width, int height);
+
 // A photo taken to linear light and filled into the frame, with its brightest spots made lamps again. `bgr` is 8-bit
 // sRGB.
 Scene photo_scene(const cv::Mat& bgr, int width, int height);

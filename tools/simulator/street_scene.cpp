@@ -10,24 +10,6 @@ constexpr float kHorizon = 0.76f; // the street begins here
 constexpr float kBrickWall = 0.46f;
 constexpr float kPlasterWall = 0.86f;
 
-// A repeatable stream of numbers in 0..1 for placing things.
-class Dice {
-public:
-    explicit Dice(std::uint64_t seed) : state_(seed << 32) {}
-    float roll(float low, float high) { return low + (high - low) * uniform(state_++); }
-
-private:
-    std::uint64_t state_;
-};
-
-// Roughness of stone, bark and cloth: octaves down to the finest that the sensor resolves.
-float grain(int x, int y, float depth, std::uint32_t seed) {
-    const auto u = static_cast<float>(x), v = static_cast<float>(y);
-    const float octaves = 0.6f * value_noise(u, v, 1.6f, seed) + 0.25f * value_noise(u, v, 4.5f, seed + 1) +
-                          0.15f * value_noise(u, v, 12, seed + 2);
-    return 1 + depth * (2 * octaves - 1);
-}
-
 void sky(Canvas& canvas) {
     canvas.box(-1, -1, canvas.aspect() + 1, kHorizon, {0.055f, 0.07f, 0.12f});
     Dice dice(11);
@@ -85,21 +67,23 @@ void street(Canvas& canvas) {
     });
 }
 
-// A tree in front of the skyline: leaves small enough to be fine texture, and bare twigs.
+// A tree in front of the skyline: leaves small enough to be fine texture, brighter on top, and bare twigs.
 void tree(Canvas& canvas) {
+    const cv::Point2f kCrown[] = {{0.69f, 0.3f},  {0.61f, 0.35f}, {0.77f, 0.34f}, {0.65f, 0.24f},
+                                  {0.74f, 0.25f}, {0.58f, 0.42f}, {0.8f, 0.43f},  {0.68f, 0.4f}};
     Dice dice(5);
     canvas.line({0.7f, kHorizon + 0.02f}, {0.69f, 0.4f}, 0.016f, {0.16f, 0.12f, 0.09f});
-    for (int i = 0; i < 26; ++i) {
-        const float angle = dice.roll(-2.9f, -0.25f), reach = dice.roll(0.08f, 0.2f);
-        canvas.line({0.692f, 0.46f}, {0.692f + reach * std::cos(angle), 0.46f + reach * std::sin(angle)}, 0.003f,
-                    {0.2f, 0.15f, 0.11f});
-    }
-    for (int i = 0; i < 3800; ++i) {
-        const float angle = dice.roll(0, 6.2832f), reach = 0.15f * std::sqrt(dice.roll(0, 1));
-        const cv::Point2f at(0.69f + reach * std::cos(angle), 0.33f + 0.85f * reach * std::sin(angle));
-        const float green = dice.roll(0.15f, 0.5f);
-        canvas.ellipse(at, {dice.roll(0.0022f, 0.005f), dice.roll(0.001f, 0.002f)}, dice.roll(0, 180),
-                       {green * 0.6f, green, green * 0.3f});
+    for (const cv::Point2f cluster : kCrown) canvas.line({0.692f, 0.5f}, cluster, 0.005f, {0.16f, 0.12f, 0.09f});
+    for (const cv::Point2f cluster : kCrown) {
+        for (int i = 0; i < 700; ++i) {
+            const float angle = dice.roll(0, 6.2832f), reach = 0.062f * std::pow(dice.roll(0, 1), 0.6f);
+            const float rise = -std::sin(angle) * reach / 0.062f;
+            const cv::Point2f at(cluster.x + 1.2f * reach * std::cos(angle),
+                                 cluster.y + 0.9f * reach * std::sin(angle));
+            const float green = dice.roll(0.08f, 0.3f) * (1.2f + rise);
+            canvas.ellipse(at, {dice.roll(0.0018f, 0.0042f), dice.roll(0.0008f, 0.0018f)}, dice.roll(0, 180),
+                           {green * 0.62f, green, green * 0.28f});
+        }
     }
 }
 
@@ -179,8 +163,8 @@ Scene street_scene(int width, int height) {
     plaster_wall(canvas);
     street(canvas);
     tree(canvas);
-    dark_corner(canvas);
     hairs(canvas);
+    dark_corner(canvas);
 
     const std::vector<Light> lights = {{{0.82f, 0.19f}, 0.16f, {1.3f, 0.95f, 0.5f}},
                                        {{0.44f, 0.47f}, 0.07f, {0.7f, 0.35f, 0.3f}}};

@@ -1,0 +1,87 @@
+#include "simulator/sensor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/bayer.h"
+#include "base/parallel.h"
+#include "simulator/random.h"
+
+namespace nyxe::sim {
+namespace {
+
+constexpr int kGridWidth = 17;
+constexpr int kGridHeight = 13;
+
+// The lens loses light towards the corners, a little more in red than in blue. This gain brings it back; `radius` is
+// 1 in the corners.
+float lens_gain(float falloff, int channel, float squared_radius) {
+    constexpr float kChannel[4] = {1.1f, 1.0f, 1.0f, 0.9f};
+    return 1 + falloff * kChannel[channel] * squared_radius;
+}
+
+float squared_radius(float x, float y, int width, int height) {
+    const float dx = 2 * x / static_cast<float>(width) - 1, dy = 2 * y / static_cast<float>(height) - 1;
+    return (dx * dx + dy * dy) / 2;
+}
+
+std::uint32_t black_level(const CaptureSettings& settings) {
+    return static_cast<std::uint32_t>(settings.black_level) << (settings.depth - 10);
+}
+
+} // namespace
+
+void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, std::uint64_t place,
+            const View<std::uint16_t>& frame) {
+    const int width = clean.cols, height = clean.rows;
+    const std::array<int, 4> channels = bayer_channels(settings.bayer);
+    const float unit = static_cast<float>(1 << (settings.depth - 10));
+    const float white = static_cast<float>((1 << settings.depth) - 1);
+    const float black = static_cast<float>(black_level(settings));
+    const float range = 1023.0f - static_cast<float>(settings.black_level);
+    const float shot = 0.15f * settings.sensor_gain * settings.noise;
+    const float read = (0.04f * settings.sensor_gain * settings.sensor_gain + 2) * settings.noise;
+    const float* table = normal_table();
+    parallel_rows(height, width, [&](int y) {
+        const float* light = clean.ptr<float>(y);
+        std::uint16_t* out = frame.row(y);
+        float random[4] = {};
+        for (int x = 0; x < width; ++x) {
+            if (x % 4 == 0)
+                normals(scramble(place + static_cast<std::uint64_t>(y)) + static_cast<std::uint64_t>(x), table, random);
+            const float radius = squared_radius(static_cast<float>(x), static_cast<float>(y), width, height);
+            const int channel = channels[position(x, y)];
+            const float signal = light[x] * gain * range / lens_gain(settings.falloff, channel, radius);
+            const float noisy = signal + random[x % 4] * std::sqrt(shot * signal + read);
+            out[x] = static_cast<std::uint16_t>(std::clamp(noisy * unit + black + 0.5f, 0.0f, white));
+        }
+        // What lies in the padding is nobody's business, so it shows when somebody reads it.
+        std::fill(out + width, out + frame.pitch() / 2, std::uint16_t{0xFFFF});
+    });
+}
+
+_tag_RAWFrameInfo frame_info(const CaptureSettings& settings, const Exposure& exposure) {
+    _tag_RAWFrameInfo info = {};
+    std::fill_n(info.blackLevel, 4, black_level(settings));
+    const std::array<float, 4> gains = bayer_spread(settings.white_balance.data(), settings.bayer);
+    std::copy(gains.begin(), gains.end(), info.wbGain);
+    info.shutter = 0.1f * std::exp2(exposure.ev) / exposure.isp_gain;
+    info.sensorGain = settings.sensor_gain;
+    info.ispGain = exposure.isp_gain;
+    info.totalGain = info.sensorGain * info.ispGain;
+    info.luxIndex = static_cast<std::uint32_t>(settings.lux_index);
+    info.expIndex = 300;
+    info.adrc_gain = 1;
+    info.bEnableLSC = settings.falloff > 0;
+    for (int channel = 0; channel < 4; ++channel) {
+        info.nLscChannelLength[channel] = kGridWidth * kGridHeight;
+        for (int y = 0; y < kGridHeight; ++y)
+            for (int x = 0; x < kGridWidth; ++x)
+                info.lscTable[channel][y * kGridWidth + x] = lens_gain(
+                    settings.falloff, channel,
+                    squared_radius(static_cast<float>(x), static_cast<float>(y), kGridWidth - 1, kGridHeight - 1));
+    }
+    return info;
+}
+
+} // namespace nyxe::sim
