@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
+#include <vector>
 
 #include "base/parallel.h"
 
@@ -11,18 +11,20 @@ namespace nyxe {
 namespace {
 
 constexpr float kWhite = 16383.0f;
+constexpr std::uint16_t kMapUnit = 1024;
 
 // One row of the frame, whose samples alternate between two positions of the Bayer cell.
-void normalise_row(std::uint16_t* row, const std::uint16_t* gains, int width, int shift, const int black[2],
-                   float gain) {
+void normalise_row(std::uint16_t* row, const std::uint16_t* gain_map, int width, int shift, const int* black,
+                   const float* gain) {
     auto* out = reinterpret_cast<std::int16_t*>(row);
-    const int even = black[0];
-    const int odd = black[1];
+    const int blacks[2] = {black[0], black[1]};
+    const float gains[2] = {gain[0] / kMapUnit, gain[1] / kMapUnit};
     for (int x = 0; x < width; x += 2) {
-        const float a = static_cast<float>((static_cast<int>(row[x]) << shift) - even) * gains[x] * gain;
-        const float b = static_cast<float>((static_cast<int>(row[x + 1]) << shift) - odd) * gains[x + 1] * gain;
-        out[x] = static_cast<std::int16_t>(std::floor(std::clamp(a, -32768.0f, kWhite)));
-        out[x + 1] = static_cast<std::int16_t>(std::floor(std::clamp(b, -32768.0f, kWhite)));
+        for (int i = 0; i < 2; ++i) {
+            const int signal = (static_cast<int>(row[x + i]) << shift) - blacks[i];
+            const float value = static_cast<float>(signal) * static_cast<float>(gain_map[x + i]) * gains[i];
+            out[x + i] = static_cast<std::int16_t>(std::floor(std::clamp(value, -kWhite, kWhite)));
+        }
     }
 }
 
@@ -43,11 +45,12 @@ void measure_row(const std::int16_t* upper, const std::int16_t* lower, int cells
 void normalise_frame(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
                      View<std::int16_t> luminance) {
     const int shift = 14 - how.depth;
-    const float gain = how.gain / 1024.0f;
+    const std::vector<std::uint16_t> ones(gain_map.empty() ? static_cast<std::size_t>(frame.width()) : 0, kMapUnit);
     parallel_rows(luminance.height(), 4 * luminance.width(), [&](int y) {
         std::uint16_t* rows[2] = {frame.row(2 * y), frame.row(2 * y + 1)};
         for (int i = 0; i < 2; ++i)
-            normalise_row(rows[i], gain_map.row(2 * y + i), 2 * luminance.width(), shift, &how.black[2 * i], gain);
+            normalise_row(rows[i], gain_map.empty() ? ones.data() : gain_map.row(2 * y + i), 2 * luminance.width(),
+                          shift, &how.black[2 * i], &how.gain[2 * i]);
         measure_row(reinterpret_cast<const std::int16_t*>(rows[0]), reinterpret_cast<const std::int16_t*>(rows[1]),
                     luminance.width(), how.luminance_shift, luminance.row(y));
     });

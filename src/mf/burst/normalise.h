@@ -9,14 +9,15 @@
 namespace nyxe {
 
 struct Normalisation {
-    int depth;                // of the samples, in bits
-    std::array<int, 4> black; // by position in the Bayer cell, on the 14-bit scale
-    float gain;               // the digital gain, and the stretch back to full white
-    int luminance_shift;      // 4 x the mean of a cell, shifted right by this, is its luminance
+    int depth;                 // of the samples, in bits
+    std::array<int, 4> black;  // by position in the Bayer cell, on the 14-bit scale
+    std::array<float, 4> gain; // by position: everything that is the same all over the frame, 1 for none
+    int luminance_shift;       // 4 x the mean of a cell, shifted right by this, is its luminance
 };
 
 // Rewrites the samples in place as signed ones: black level subtracted, gains applied, on the 14-bit scale. Those below
-// black stay negative, so that averaging does not lift the shadows. `luminance` gets one value of 0..1023 for each
+// black stay negative, so that averaging does not lift the shadows. `gain_map` holds a further gain for each sample,
+// 1024 = 1.0; it may be empty. `luminance` gets one value of 0..1023 for each
 // Bayer cell.
 void normalise_frame(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
                      View<std::int16_t> luminance);

@@ -1,5 +1,7 @@
 #include "mf/burst/patch_search.h"
 
+#include <algorithm>
+#include <array>
 #include <limits>
 
 #include "base/mat.h"
@@ -43,16 +45,54 @@ public:
         }
     }
 
+    // Noise decides between positions that fit about equally well; where it does, the motion around the patch is the
+    // better guess.
+    void settle() {
+        const MotionField found = motion_;
+        parallel_each(grid_.rows, [&](int row) {
+            for (int col = 0; col < grid_.cols; ++col) {
+                const Offset usual = median_around(found, row, col);
+                if (usual == found[grid_.index(row, col)]) continue;
+                const std::int64_t limit = costs_[grid_.index(row, col)] * kAboutEqual / 100;
+                if (cost(row, col, usual) <= limit) motion_[grid_.index(row, col)] = usual;
+            }
+        });
+    }
+
 private:
+    static constexpr int kAboutEqual = 120; // percent
+    static constexpr int kReach = 2;
+
+    Offset median_around(const MotionField& motion, int row, int col) const {
+        std::array<int, (2 * kReach + 1) * (2 * kReach + 1)> xs;
+        std::array<int, xs.size()> ys;
+        std::size_t count = 0;
+        for (int r = std::max(row - kReach, 0); r <= std::min(row + kReach, grid_.rows - 1); ++r) {
+            for (int c = std::max(col - kReach, 0); c <= std::min(col + kReach, grid_.cols - 1); ++c) {
+                xs[count] = motion[grid_.index(r, c)].x;
+                ys[count++] = motion[grid_.index(r, c)].y;
+            }
+        }
+        const auto middle = static_cast<std::ptrdiff_t>(count / 2);
+        std::nth_element(xs.begin(), xs.begin() + middle, xs.begin() + static_cast<std::ptrdiff_t>(count));
+        std::nth_element(ys.begin(), ys.begin() + middle, ys.begin() + static_cast<std::ptrdiff_t>(count));
+        return {xs[static_cast<std::size_t>(middle)], ys[static_cast<std::size_t>(middle)]};
+    }
+
+    // Beyond the frame's edge no motion fits.
+    std::int64_t cost(int row, int col, Offset motion) const {
+        const int x = col * kPatchStep + motion.x;
+        const int y = row * kPatchStep + motion.y;
+        if (x < 0 || y < 0 || x > frame_.width() - kPatch || y > frame_.height() - kPatch)
+            return std::numeric_limits<std::int64_t>::max();
+        return squared_difference<kPatch>(reference_, col * kPatchStep, row * kPatchStep, frame_, x, y);
+    }
+
     void try_motion(int row, int col, Offset candidate) {
-        const int x = col * kPatchStep + candidate.x;
-        const int y = row * kPatchStep + candidate.y;
-        if (x < 0 || y < 0 || x > frame_.width() - kPatch || y > frame_.height() - kPatch) return;
-        const std::int64_t found =
-            squared_difference<kPatch>(reference_, col * kPatchStep, row * kPatchStep, frame_, x, y);
-        std::int64_t& cost = costs_[grid_.index(row, col)];
-        if (found >= cost) return;
-        cost = found;
+        const std::int64_t found = cost(row, col, candidate);
+        std::int64_t& best = costs_[grid_.index(row, col)];
+        if (found >= best) return;
+        best = found;
         motion_[grid_.index(row, col)] = candidate;
     }
 
@@ -91,6 +131,7 @@ MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size ti
     matcher.sweep(-1);
     matcher.sweep(1);
     matcher.refine(1);
+    for (int i = 0; i < 2; ++i) matcher.settle();
     return motion;
 }
 

@@ -16,8 +16,13 @@ constexpr std::uint32_t kVeryDark = 490; // lux index from which luminance is ta
 
 int known_tile(int tile) { return tile == 16 || tile == 32 ? tile : 64; }
 
-View<std::int16_t> signed_view(const _tag_RAWImage& frame, int width, int height) {
-    return {reinterpret_cast<std::int16_t*>(frame.data), width, height, frame.step};
+View<std::int16_t> signed_view(const _tag_RAWImage& frame) {
+    return {reinterpret_cast<std::int16_t*>(frame.data), frame.width, frame.height, frame.step};
+}
+
+void raise_to_black(View<std::int16_t> samples) {
+    for (int y = 0; y < samples.height(); ++y)
+        for (int x = 0; x < samples.width(); ++x) samples.at(x, y) = std::max<std::int16_t>(samples.at(x, y), 0);
 }
 
 // The noise that luminance shows at the frame's gain, as measured on the sensors this merge was made for.
@@ -43,7 +48,8 @@ __tag_rect MF_Impl::valid_rect() const { return {8, 8, width_, height_}; }
 bool MF_Impl::usable() const {
     if (frames_.empty() || std::min(width_, height_) <= 4 * settings_.tile_size) return false;
     const _tag_RAWImage& first = frames_[0];
-    if (gain_map_.cols < width_ || gain_map_.rows < height_ || gain_map_.type() != CV_16UC1) return false;
+    if ((first.width | first.height) % 2 != 0) return false;
+    if (gain_map_.cols != first.width || gain_map_.rows != first.height || gain_map_.type() != CV_16UC1) return false;
     return std::all_of(frames_.begin(), frames_.end(), [&](const _tag_RAWImage& frame) {
         return frame.data != nullptr && frame.width == first.width && frame.height == first.height &&
                frame.depth == first.depth && frame.depth <= 14;
@@ -52,15 +58,14 @@ bool MF_Impl::usable() const {
 
 std::vector<BurstFrame> MF_Impl::normalise() const {
     const _tag_RAWImage& first = frames_[0];
-    Normalisation how{first.depth, {}, 1.0f, first.luxIndex >= kVeryDark ? 5 : 6};
+    Normalisation how{first.depth, {}, {}, first.luxIndex >= kVeryDark ? 5 : 6};
     for (std::size_t i = 0; i < 4; ++i) how.black[i] = static_cast<int>(first.black_level[i]) << (14 - first.depth);
-    how.gain = first.ispGain * kWhite / static_cast<float>(std::max(kWhite - how.black[0], 1));
+    how.gain.fill(first.ispGain * kWhite / static_cast<float>(std::max(kWhite - how.black[0], 1)));
     std::vector<BurstFrame> burst;
     for (const _tag_RAWImage& frame : frames_) {
-        cv::Mat luminance(height_ / 2, width_ / 2, CV_16SC1);
-        normalise_frame({frame.data, width_, height_, frame.step}, view_of<const std::uint16_t>(gain_map_), how,
-                        view_of<std::int16_t>(luminance));
-        burst.push_back({signed_view(frame, width_, height_), luminance});
+        cv::Mat luminance(frame.height / 2, frame.width / 2, CV_16SC1);
+        normalise_frame(frame.view(), view_of<const std::uint16_t>(gain_map_), how, view_of<std::int16_t>(luminance));
+        burst.push_back({signed_view(frame).part(0, 0, width_, height_), luminance({0, 0, width_ / 2, height_ / 2})});
     }
     return burst;
 }
@@ -70,7 +75,12 @@ int MF_Impl::run() {
     if (settings_.cancelled && settings_.cancelled()) return KEL_NYXE_ERR_CANCELLED;
     const BurstSettings burst{noise_model(frames_[0], settings_.csvar), settings_.tile_size, BlendDomain::kPixels,
                               settings_.cancelled};
-    return merge_burst(normalise(), burst) ? KEL_NYXE_OK : KEL_NYXE_ERR_CANCELLED;
+    if (!merge_burst(normalise(), burst)) return KEL_NYXE_ERR_CANCELLED;
+    // What whole blocks do not cover is left as the first frame alone shows it.
+    const View<std::int16_t> merged = signed_view(frames_[0]);
+    raise_to_black(merged.part(width_, 0, merged.width() - width_, height_));
+    raise_to_black(merged.part(0, height_, merged.width(), merged.height() - height_));
+    return KEL_NYXE_OK;
 }
 
 } // namespace nyxe

@@ -1,0 +1,11 @@
+// Everything about a record that could make a run fail is refused before it starts.
+#pragma once
+
+#include "lumfa/lumfa.h"
+
+namespace nyxe {
+
+// Returns false, with a line in the log, when the record is unusable. Fills in missing white levels.
+bool lumfa_check(md& record);
+
+} // namespace nyxe

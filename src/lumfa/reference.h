@@ -1,0 +1,14 @@
+// Which frame the others are merged into.
+#pragma once
+
+#include <vector>
+
+#include "mf/burst/burst_merge.h"
+
+namespace nyxe {
+
+// `request` names a frame; one beyond the last means the last, -n the sharpest of the first n + 1, and -count or less
+// the middle one.
+int choose_reference(const std::vector<BurstFrame>& frames, int request);
+
+} // namespace nyxe

@@ -1,0 +1,13 @@
+// Brightens a merged dark frame with a local tone curve.
+#pragma once
+
+#include <cstdint>
+
+#include "base/view.h"
+
+namespace nyxe {
+
+// Works in place on normalised Bayer samples (black 0, white 16383). Frames below 321 x 321 stay as they are.
+void lumfa_tone(View<std::int16_t> frame);
+
+} // namespace nyxe

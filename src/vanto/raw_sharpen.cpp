@@ -1,0 +1,150 @@
+#include "vanto/raw_sharpen.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "base/bayer.h"
+#include "base/buffer.h"
+#include "base/parallel.h"
+#include "vanto/sharpen_tables.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kSmallestSide = 16;
+constexpr int kLargestChange = 150; // 12-bit
+constexpr int kBonusBelow = 60;     // index of the strength tables
+
+using Plane = View<std::uint16_t>;
+using ConstPlane = View<const std::uint16_t>;
+
+// Brightness of every Bayer cell, in 12 bits.
+void measure_brightness(ConstPlane frame, int bayer, int depth, Plane brightness) {
+    constexpr int kShares[4] = {216, 117, 117, 62}; // of 512: red, the greens, blue
+    int shares[4];
+    for (std::size_t i = 0; i < 4; ++i) shares[i] = kShares[bayer_channels(bayer)[i]];
+    const int shift = 9 + depth - 12;
+    parallel_rows(brightness.height(), 4 * brightness.width(), [&](int y) {
+        const std::uint16_t* upper = frame.row(2 * y);
+        const std::uint16_t* lower = frame.row(2 * y + 1);
+        std::uint16_t* out = brightness.row(y);
+        for (int x = 0; x < brightness.width(); ++x) {
+            const int sum = shares[0] * upper[2 * x] + shares[1] * upper[2 * x + 1] + shares[2] * lower[2 * x] +
+                            shares[3] * lower[2 * x + 1];
+            out[x] = static_cast<std::uint16_t>(std::min(sum >> shift, kSharpenLevels - 1));
+        }
+    });
+}
+
+// The sum of the 5 x 5 values around each value of a row; edges repeat.
+void sum_around(ConstPlane plane, int y, int* columns, int* sums) {
+    const int width = plane.width();
+    const std::uint16_t* rows[5];
+    for (int i = 0; i < 5; ++i) rows[i] = plane.row(std::clamp(y + i - 2, 0, plane.height() - 1));
+    for (int x = 0; x < width; ++x) columns[x + 2] = rows[0][x] + rows[1][x] + rows[2][x] + rows[3][x] + rows[4][x];
+    columns[0] = columns[1] = columns[2];
+    columns[width + 2] = columns[width + 3] = columns[width + 1];
+    for (int x = 0; x < width; ++x)
+        sums[x] = columns[x] + columns[x + 1] + columns[x + 2] + columns[x + 3] + columns[x + 4];
+}
+
+// How far a Bayer cell lies inside the frame: 0 within an eighth of the border, 256 further in, with a short slope
+// between them.
+int inside(int position, int size, int slope) {
+    const int edge = size / 8;
+    return std::clamp(256 * (std::min(position, size - 1 - position) - edge + slope) / slope, 0, 256);
+}
+
+void choose_strengths(ConstPlane brightness, const SharpenTables& tables, Plane strengths) {
+    constexpr int kSlopeX = 32; // in Bayer cells
+    constexpr int kSlopeY = 24;
+    const int width = brightness.width();
+    const int height = brightness.height();
+    parallel_ranges(height, 32, [&](int begin, int end) {
+        const Buffer<int> columns(static_cast<std::size_t>(width) + 4);
+        const Buffer<int> sums(static_cast<std::size_t>(width));
+        if (!columns || !sums) throw std::bad_alloc();
+        for (int y = begin; y < end; ++y) {
+            sum_around(brightness, y, columns.data(), sums.data());
+            const std::uint16_t* here = brightness.row(y);
+            std::uint16_t* out = strengths.row(y);
+            const int vertical = inside(y, height, kSlopeY);
+            for (int x = 0; x < width; ++x) {
+                const int mean = (sums[static_cast<std::size_t>(x)] + 12) / 25;
+                const int detail = std::abs(here[x] - mean) * tables.detail_factor[static_cast<std::size_t>(mean)];
+                const auto index = static_cast<std::size_t>(std::min((detail + 2) >> 2, 127));
+                const int middle = std::min(vertical, inside(x, width, kSlopeX));
+                const int strength = (middle * tables.inner[index] + (256 - middle) * tables.outer[index]) >> 8;
+                const int bonus = index < kBonusBelow ? tables.bright_bonus[static_cast<std::size_t>(mean)] : 0;
+                out[x] = static_cast<std::uint16_t>(strength + bonus);
+            }
+        }
+    });
+}
+
+// Adds to each sample its difference from the 3 x 3 samples of its colour around it.
+void apply(ConstPlane frame, ConstPlane strengths, int depth, Plane result) {
+    const int width = frame.width();
+    const int white = (1 << depth) - 1;
+    const int most = kLargestChange * (1 << depth) / kSharpenLevels;
+    parallel_ranges(frame.height(), 32, [&](int begin, int end) {
+        const Buffer<int> columns(static_cast<std::size_t>(width) + 4);
+        if (!columns) throw std::bad_alloc();
+        for (int y = begin; y < end; ++y) {
+            const std::uint16_t* above = frame.row(y >= 2 ? y - 2 : y);
+            const std::uint16_t* here = frame.row(y);
+            const std::uint16_t* below = frame.row(y + 2 < frame.height() ? y + 2 : y);
+            int* sums = columns.data() + 2;
+            for (int x = 0; x < width; ++x) sums[x] = above[x] + here[x] + below[x];
+            for (int i = 1; i <= 2; ++i) {
+                sums[-i] = sums[2 - i];
+                sums[width - 1 + i] = sums[width - 3 + i];
+            }
+            const std::uint16_t* strength = strengths.row(y / 2);
+            std::uint16_t* out = result.row(y);
+            for (int x = 0; x < width; ++x) {
+                const int difference = (9 * here[x] - (sums[x - 2] + sums[x] + sums[x + 2])) / 9;
+                const int change = std::clamp(difference, -most, most) * strength[x / 2] / 128;
+                out[x] = static_cast<std::uint16_t>(std::clamp(here[x] + change, 0, white));
+            }
+        }
+    });
+}
+
+void copy(ConstPlane from, Plane to) {
+    parallel_rows(from.height(), from.width(), [&](int y) {
+        std::memcpy(to.row(y), from.row(y), sizeof(std::uint16_t) * static_cast<std::size_t>(from.width()));
+    });
+}
+
+} // namespace
+
+int KVANTO_RawSharpen(View<const std::uint16_t> source, View<std::uint16_t> result, int bayer, int depth,
+                      int sharpness) {
+    if (source.empty() || result.empty() || source.width() != result.width() || source.height() != result.height())
+        return KEL_NYXE_ERR_INVALID_PARAM;
+    const int width = source.width() / 2;
+    const int height = source.height() / 2;
+    if (std::min(source.width(), source.height()) < kSmallestSide || (source.width() | source.height()) % 2 != 0 ||
+        depth < 10 || depth > 14 || !is_bayer_order(bayer)) {
+        copy(source, result);
+        return KEL_NYXE_ERR_INVALID_PARAM;
+    }
+    const std::size_t cells = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
+    const Buffer<std::uint16_t> brightness(cells);
+    const Buffer<std::uint16_t> strengths(cells);
+    try {
+        if (!brightness || !strengths) throw std::bad_alloc();
+        measure_brightness(source, bayer, depth, brightness.plane(width, height));
+        choose_strengths(brightness.plane(width, height), SharpenTables(sharpness), strengths.plane(width, height));
+        apply(source, strengths.plane(width, height), depth, result);
+    } catch (const std::bad_alloc&) {
+        copy(source, result);
+        return KEL_NYXE_ERR_NO_MEMORY;
+    }
+    return KEL_NYXE_OK;
+}
+
+} // namespace nyxe

@@ -1,0 +1,130 @@
+#include "lumfa/lumfa.h"
+
+#include <gtest/gtest.h>
+
+#include "base/raw_format.h"
+#include "simulator/capture.h"
+#include "simulator/measure.h"
+
+namespace nyxe {
+
+namespace {
+
+md record_of(sim::Capture& capture, std::vector<_tag_RAWImage>& frames) {
+    frames = capture.records();
+    md record;
+    record.count = static_cast<std::int32_t>(frames.size());
+    for (std::size_t i = 0; i < frames.size(); ++i) record.input[i] = capture.descriptor(static_cast<int>(i));
+    for (std::size_t i = 0; i < 4; ++i) record.blacklevel[i] = static_cast<std::int32_t>(frames[0].black_level[i]);
+    record.wbbgr = {frames[0].awb_gain[2], frames[0].awb_gain[1], frames[0].awb_gain[0]};
+    record.sensorgain = frames[0].sensorGain;
+    record.csvar = 4.0f;
+    return record;
+}
+
+sim::PictureScore merge(const sim::Capture& capture, std::uint32_t spatial) {
+    sim::Capture work = capture;
+    sim::Capture untouched = capture;
+    std::vector<_tag_RAWImage> frames;
+    md record = record_of(work, frames);
+    record.spatial = spatial;
+    if (spatial == 0) record.csvar = 16.0f; // single frequencies scatter more than the mean of a patch
+    EXPECT_EQ(lumfa_run(record), KEL_NYXE_OK);
+    return sim::score(sim::picture(frames[0]), sim::picture(untouched.records()[0]), capture.truth(0),
+                      &record.croprect);
+}
+
+sim::Scene dark_street(int width, int height) { return sim::street_scene(width, height).dimmed(0.125f); }
+
+} // namespace
+
+TEST(Lumfa, SixFramesLoseNoiseAndKeepDetailInBothDomains) {
+    const sim::Capture capture = sim::simulate(dark_street(1024, 768), sim::burst(6));
+    for (const std::uint32_t spatial : {1u, 0u}) {
+        SCOPED_TRACE(spatial);
+        const sim::PictureScore score = merge(capture, spatial);
+        EXPECT_GT(score.gain, 6.0);
+        EXPECT_GT(score.detail, 0.8);
+    }
+}
+
+TEST(Lumfa, TwoFramesHelpAndMovingThingsLeaveNoGhost) {
+    sim::Scene scene = dark_street(1026, 770); // 2 mod 4 in both directions, in every Bayer order
+    scene.movers = {sim::walking_figure(scene), sim::moving_lamp(scene)};
+    for (const int bayer : {ZBP_RGGB, ZBP_GRBG, ZBP_GBRG, ZBP_BGGR}) {
+        SCOPED_TRACE(bayer);
+        sim::CaptureSettings settings = sim::burst(2);
+        settings.bayer = bayer;
+        const sim::PictureScore score = merge(sim::simulate(scene, settings), 1);
+        EXPECT_GT(score.gain, 2.3); // noise falls by 1.3
+        EXPECT_LT(score.worse, 0.005);
+    }
+}
+
+TEST(Lumfa, RefusesBadRecordsAndLeavesTheirFramesAlone) {
+    const sim::Capture capture = sim::simulate(dark_street(640, 528), sim::burst(2));
+    const auto run = [&](auto&& spoil) {
+        sim::Capture work = capture;
+        std::vector<_tag_RAWImage> frames;
+        md record = record_of(work, frames);
+        spoil(record);
+        const int result = lumfa_run(record);
+        EXPECT_EQ(work.frames[0].samples, capture.frames[0].samples);
+        return result;
+    };
+    const std::vector<std::function<void(md&)>> faults = {
+        [](md& r) { r.count = 0; },
+        [](md& r) { r.count = 17; },
+        [](md& r) { r.tilesize = 48; },
+        [](md& r) { r.csvar = 0; },
+        [](md& r) { r.sensorgain = NAN; },
+        [](md& r) { r.wbbgr[1] = 0; },
+        [](md& r) { r.blacklevel[2] = -1; },
+        [](md& r) { r.whitelevel[0] = 40000; },
+        [](md& r) { r.input[0].pixelFormat = 0x701; },
+        [](md& r) { r.input[1].height -= 2; },
+        [](md& r) { r.input[1].planes[0] = nullptr; },
+        [](md& r) { r.input[1].planes[0] = r.input[0].planes[0]; },
+        [](md& r) { r.input[0].pitches[0] = r.input[0].width; },
+        [](md& r) { r.input[0].height = r.input[1].height = 400; },
+    };
+    for (std::size_t i = 0; i < faults.size(); ++i) EXPECT_EQ(run(faults[i]), KEL_NYXE_ERR_INVALID_PARAM) << i;
+}
+
+TEST(Lumfa, DigitalGainStaysInTheResult) {
+    sim::Capture work = sim::simulate(dark_street(640, 528), sim::burst(1));
+    const std::vector<std::uint16_t> before = work.frames[0].samples;
+    std::vector<_tag_RAWImage> frames;
+    md record = record_of(work, frames);
+    record.ispgain = 2.0f;
+    record.wbbgr = {1, 1, 1};
+    ASSERT_EQ(lumfa_run(record), KEL_NYXE_OK);
+    double worst = 0;
+    for (int y = record.croprect.top; y < record.croprect.bottom; ++y) {
+        for (int x = record.croprect.left; x < record.croprect.right; ++x) {
+            const int black = record.blacklevel[0];
+            const int old = before[static_cast<std::size_t>(y) * 640 + x];
+            const int expected = std::clamp(black + 2 * (old - black), black, 16383);
+            worst = std::max(worst, std::abs(static_cast<double>(frames[0].view().at(x, y)) - expected));
+        }
+    }
+    EXPECT_LE(worst, 3);
+}
+
+TEST(Lumfa, ToneStepLiftsADarkFrameWithoutInversion) {
+    sim::Capture work = sim::simulate(dark_street(640, 528), sim::burst(1));
+    std::vector<_tag_RAWImage> frames;
+    md plain = record_of(work, frames);
+    sim::Capture toned_work = work;
+    std::vector<_tag_RAWImage> toned_frames;
+    md toned = record_of(toned_work, toned_frames);
+    toned.stepmask = kLumfaMerge | kLumfaTone;
+    ASSERT_EQ(lumfa_run(plain), KEL_NYXE_OK);
+    ASSERT_EQ(lumfa_run(toned), KEL_NYXE_OK);
+    const cv::Scalar before = cv::mean(cv::Mat(528, 640, CV_16UC1, frames[0].data));
+    const cv::Scalar after = cv::mean(cv::Mat(528, 640, CV_16UC1, toned_frames[0].data));
+    const double black = plain.blacklevel[0];
+    EXPECT_GT(after[0] - black, 1.5 * (before[0] - black));
+}
+
+} // namespace nyxe

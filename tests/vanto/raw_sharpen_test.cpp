@@ -1,0 +1,101 @@
+#include "vanto/raw_sharpen.h"
+
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "nyxe/nyxe.h"
+#include "ostrel/ostrel_test.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWidth = 800;
+constexpr int kHeight = 600;
+
+struct Frame {
+    std::vector<std::uint16_t> samples = std::vector<std::uint16_t>(kWidth * kHeight);
+    View<std::uint16_t> view() { return {samples.data(), kWidth, kHeight}; }
+};
+
+// Dark on the left, bright on the right, with the noise that is left after merging and denoising.
+Frame noisy_edge(double noise) {
+    Frame frame;
+    std::mt19937 random(7);
+    std::normal_distribution<double> spread(0, noise);
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            const double ramp = std::clamp((x - kWidth / 2.0) / 6.0 + 0.5, 0.0, 1.0);
+            frame.view().at(x, y) =
+                static_cast<std::uint16_t>(std::clamp(1500 + 2500 * ramp + spread(random), 0.0, 16383.0));
+        }
+    return frame;
+}
+
+double steepest(Frame& frame) {
+    double steepest = 0;
+    for (int x = kWidth / 2 - 12; x < kWidth / 2 + 12; ++x) {
+        double step = 0;
+        for (int y = 200; y < 400; ++y) step += frame.view().at(x + 2, y) - frame.view().at(x, y);
+        steepest = std::max(steepest, step / 200);
+    }
+    return steepest;
+}
+
+double flat_noise(Frame& frame) {
+    double sum = 0, squares = 0;
+    for (int y = 200; y < 400; ++y)
+        for (int x = 200; x < 300; ++x) {
+            sum += frame.view().at(x, y);
+            squares += std::pow(frame.view().at(x, y), 2);
+        }
+    const double mean = sum / 20000;
+    return std::sqrt(squares / 20000 - mean * mean);
+}
+
+} // namespace
+
+TEST(RawSharpen, RaisesEdgesAndLeavesFlatNoiseAlone) {
+    Frame source = noisy_edge(4);
+    double last = steepest(source);
+    for (const int sharpness : {30, 60}) {
+        SCOPED_TRACE(sharpness);
+        Frame result;
+        ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 14, sharpness), KEL_NYXE_OK);
+        EXPECT_GT(steepest(result), 1.05 * last);
+        EXPECT_LT(flat_noise(result), 1.1 * flat_noise(source));
+        last = steepest(result);
+    }
+}
+
+TEST(RawSharpen, EveryDepthSeesTheSamePicture) {
+    Frame fine = noisy_edge(4);
+    Frame fine_result;
+    ASSERT_EQ(KVANTO_RawSharpen(fine.view(), fine_result.view(), ZBP_GBRG, 14, 60), KEL_NYXE_OK);
+    Frame coarse;
+    for (std::size_t i = 0; i < coarse.samples.size(); ++i) coarse.samples[i] = fine.samples[i] >> 2;
+    Frame coarse_result;
+    ASSERT_EQ(KVANTO_RawSharpen(coarse.view(), coarse_result.view(), ZBP_GBRG, 12, 60), KEL_NYXE_OK);
+    double difference = 0;
+    for (std::size_t i = 0; i < coarse.samples.size(); ++i)
+        difference += std::abs(fine_result.samples[i] / 4.0 - coarse_result.samples[i]);
+    EXPECT_LT(difference / static_cast<double>(coarse.samples.size()), 1.0);
+}
+
+TEST(RawSharpen, KeepsTheFrameWhenItCannotWork) {
+    Frame source = noisy_edge(4);
+    for (int failing = 1; failing <= 2; ++failing) {
+        Frame result;
+        platform::memory_fault().arm(failing);
+        EXPECT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 14, 60), KEL_NYXE_ERR_NO_MEMORY);
+        EXPECT_EQ(result.samples, source.samples);
+    }
+    Frame result;
+    EXPECT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 16, 60), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(result.samples, source.samples);
+}
+
+} // namespace nyxe
