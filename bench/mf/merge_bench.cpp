@@ -81,9 +81,12 @@ struct Bench {
         sim::Capture work = capture;
         const _tag_RAWImage frame = work.records()[0];
         std::vector<std::uint16_t> result(work.frames[0].samples.size());
-        const double time = fastest([&] {
-            KVANTO_RawSharpen(frame.view(), {result.data(), frame.width, frame.height}, frame.bayer, frame.depth, 60);
-        }, runs);
+        const double time = fastest(
+            [&] {
+                KVANTO_RawSharpen(frame.view(), {result.data(), frame.width, frame.height}, frame.bayer, frame.depth,
+                                  60);
+            },
+            runs);
         std::printf("%-26s %6.0f ms, %.1f times a parallel copy\n", "RAW sharpening", time,
                     time / plain_copy(as_mat(frame)));
     }
