@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "base/mat.h"
 #include "lumfa/lumfa.h"
 #include "mf/burst/raw_mf.h"
 #include "mf/lens_shading.h"
@@ -16,7 +17,7 @@ using namespace nyxe;
 namespace {
 
 struct Bench {
-    const sim::Capture& capture;
+    const sim::SimulatedCapture& capture;
     int runs;
 
     // Every run needs frames that no run has touched.
@@ -30,7 +31,7 @@ struct Bench {
     }
 
     void report(const char* name, double time, const sim::Picture& merged, const __tag_rect& area) const {
-        sim::Capture untouched = capture;
+        sim::SimulatedCapture untouched = capture;
         const sim::PictureScore score =
             sim::score(merged, sim::picture(untouched.records()[0]), capture.truth(0), &area);
         std::printf("%-26s %6.0f ms, gain %.2f dB, dark third %.2f dB, worse %.2f %%, detail %.2f\n", name, time,
@@ -38,7 +39,7 @@ struct Bench {
     }
 
     void mf_impl() const {
-        sim::Capture work;
+        sim::SimulatedCapture work = capture;
         std::vector<_tag_RAWImage> frames;
         __tag_rect area{};
         cv::Mat gain_map(capture.height, capture.width, CV_16UC1);
@@ -56,7 +57,7 @@ struct Bench {
     }
 
     void lumfa(const char* name, int count, std::uint32_t spatial) const {
-        sim::Capture work;
+        sim::SimulatedCapture work = capture;
         std::vector<_tag_RAWImage> frames;
         md record;
         const auto prepare = [&] {
@@ -78,7 +79,7 @@ struct Bench {
     }
 
     void sharpen() const {
-        sim::Capture work = capture;
+        sim::SimulatedCapture work = capture;
         const _tag_RAWImage frame = work.records()[0];
         std::vector<std::uint16_t> result(work.frames[0].samples.size());
         const double time = fastest(
@@ -100,7 +101,7 @@ int main(int argc, char** argv) {
     scene.movers = {sim::walking_figure(scene)};
     sim::CaptureSettings settings = sim::burst(6);
     if (argc > 2) settings.sensor_gain = std::strtof(argv[2], nullptr);
-    const sim::Capture capture = sim::simulate(scene, settings);
+    const sim::SimulatedCapture capture = sim::simulate(scene, settings);
 
     const Bench bench{capture, argc > 3 ? std::atoi(argv[3]) : 3};
     bench.mf_impl();

@@ -10,7 +10,7 @@ namespace nyxe {
 
 namespace {
 
-md record_of(sim::Capture& capture, std::vector<_tag_RAWImage>& frames) {
+md record_of(sim::SimulatedCapture& capture, std::vector<_tag_RAWImage>& frames) {
     frames = capture.records();
     md record;
     record.count = static_cast<std::int32_t>(frames.size());
@@ -22,9 +22,9 @@ md record_of(sim::Capture& capture, std::vector<_tag_RAWImage>& frames) {
     return record;
 }
 
-sim::PictureScore merge(const sim::Capture& capture, std::uint32_t spatial) {
-    sim::Capture work = capture;
-    sim::Capture untouched = capture;
+sim::PictureScore merge(const sim::SimulatedCapture& capture, std::uint32_t spatial) {
+    sim::SimulatedCapture work = capture;
+    sim::SimulatedCapture untouched = capture;
     std::vector<_tag_RAWImage> frames;
     md record = record_of(work, frames);
     record.spatial = spatial;
@@ -39,7 +39,7 @@ sim::Scene dark_street(int width, int height) { return sim::street_scene(width, 
 } // namespace
 
 TEST(Lumfa, SixFramesLoseNoiseAndKeepDetailInBothDomains) {
-    const sim::Capture capture = sim::simulate(dark_street(1024, 768), sim::burst(6));
+    const sim::SimulatedCapture capture = sim::simulate(dark_street(1024, 768), sim::burst(6));
     for (const std::uint32_t spatial : {1u, 0u}) {
         SCOPED_TRACE(spatial);
         const sim::PictureScore score = merge(capture, spatial);
@@ -62,9 +62,9 @@ TEST(Lumfa, TwoFramesHelpAndMovingThingsLeaveNoGhost) {
 }
 
 TEST(Lumfa, RefusesBadRecordsAndLeavesTheirFramesAlone) {
-    const sim::Capture capture = sim::simulate(dark_street(640, 528), sim::burst(2));
+    const sim::SimulatedCapture capture = sim::simulate(dark_street(640, 528), sim::burst(2));
     const auto run = [&](auto&& spoil) {
-        sim::Capture work = capture;
+        sim::SimulatedCapture work = capture;
         std::vector<_tag_RAWImage> frames;
         md record = record_of(work, frames);
         spoil(record);
@@ -92,7 +92,7 @@ TEST(Lumfa, RefusesBadRecordsAndLeavesTheirFramesAlone) {
 }
 
 TEST(Lumfa, DigitalGainStaysInTheResult) {
-    sim::Capture work = sim::simulate(dark_street(640, 528), sim::burst(1));
+    sim::SimulatedCapture work = sim::simulate(dark_street(640, 528), sim::burst(1));
     const std::vector<std::uint16_t> before = work.frames[0].samples;
     std::vector<_tag_RAWImage> frames;
     md record = record_of(work, frames);
@@ -112,10 +112,10 @@ TEST(Lumfa, DigitalGainStaysInTheResult) {
 }
 
 TEST(Lumfa, ToneStepLiftsADarkFrameWithoutInversion) {
-    sim::Capture work = sim::simulate(dark_street(640, 528), sim::burst(1));
+    sim::SimulatedCapture work = sim::simulate(dark_street(640, 528), sim::burst(1));
     std::vector<_tag_RAWImage> frames;
     md plain = record_of(work, frames);
-    sim::Capture toned_work = work;
+    sim::SimulatedCapture toned_work = work;
     std::vector<_tag_RAWImage> toned_frames;
     md toned = record_of(toned_work, toned_frames);
     toned.stepmask = kLumfaMerge | kLumfaTone;

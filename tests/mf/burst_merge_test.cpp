@@ -15,9 +15,9 @@ struct Merged {
     sim::PictureScore score;
 };
 
-Merged merge(const sim::Capture& capture, float csvar = 2.25f, std::function<bool()> cancelled = {}) {
-    sim::Capture work = capture;
-    sim::Capture untouched = capture;
+Merged merge(const sim::SimulatedCapture& capture, float csvar = 2.25f, std::function<bool()> cancelled = {}) {
+    sim::SimulatedCapture work = capture;
+    sim::SimulatedCapture untouched = capture;
     std::vector<_tag_RAWImage> frames = work.records();
     cv::Mat gain_map(work.height, work.width, CV_16UC1);
     lsc_resize(work.lens_shading(), gain_map, frames[0].bayer, frames[0].awb_gain);
@@ -60,10 +60,10 @@ TEST(MfImpl, WhatMovesStaysAsTheFirstFrameShowsIt) {
 }
 
 TEST(MfImpl, RefusesWhatItCannotMergeAndStopsWhenAsked) {
-    const sim::Capture capture = sim::simulate(dark_street(640, 528), sim::burst(2));
+    const sim::SimulatedCapture capture = sim::simulate(dark_street(640, 528), sim::burst(2));
     int polls = 0;
     EXPECT_EQ(merge(capture, 2.25f, [&] { return ++polls == 2; }).result, KEL_NYXE_ERR_CANCELLED);
-    sim::Capture work = capture;
+    sim::SimulatedCapture work = capture;
     std::vector<_tag_RAWImage> frames = work.records();
     const cv::Mat gains(528, 640, CV_16UC1, cv::Scalar(1024));
     frames[1].height -= 2;
