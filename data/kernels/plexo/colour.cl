@@ -41,10 +41,14 @@ kernel void Knl_Normalize(global const int* pimgOut, int lPitchOut, global ushor
                           int norm) {
     const int x = get_global_id(0);
     const int row = get_global_id(1);
-    const float3 yuv = convert_float3(vload3(x, pimgOut + row * lPitchOut)) / norm;
-    const float blue = 1.00001393f * yuv.x + 1.77205419f * yuv.y - 0.00022980f * yuv.z;
-    const float green = 1.00018667f * yuv.x - 0.34405128f * yuv.y - 0.71405371f * yuv.z;
-    const float red = 1.00003649f * yuv.x + 0.00006451f * yuv.y + 1.40209955f * yuv.z;
-    const float3 bgr = clamp((float3)(blue, green, red), 0.0f, (float)rawsat);
-    vstore3(convert_ushort3_rte(bgr), x, output + row * lPitchOutput);
+    global const int* sum = pimgOut + row * lPitchOut + 3 * x;
+    const float scale = 1.0f / norm;
+    const float y = sum[0] * scale, u = sum[1] * scale, v = sum[2] * scale;
+    const float blue = 1.00001393f * y + 1.77205419f * u - 0.00022980f * v;
+    const float green = 1.00018667f * y - 0.34405128f * u - 0.71405371f * v;
+    const float red = 1.00003649f * y + 0.00006451f * u + 1.40209955f * v;
+    global ushort* out = output + row * lPitchOutput + 3 * x;
+    out[0] = clamp(blue, 0.0f, (float)rawsat) + 0.5f;
+    out[1] = clamp(green, 0.0f, (float)rawsat) + 0.5f;
+    out[2] = clamp(red, 0.0f, (float)rawsat) + 0.5f;
 }

@@ -69,7 +69,7 @@ kernel void Knl_ResizeAREA(global const uchar* src, int src_step, int src_offset
         for (int c = ofs_tab[x]; c < ofs_tab[x + 1]; ++c) row_sum += row[map_tab[c]] * alpha_tab[c];
         sum += row_sum * row_alpha[r];
     }
-    dst[dst_offset + y * dst_step + x] = convert_uchar_sat_rte(sum);
+    dst[dst_offset + y * dst_step + x] = fmin(sum, 255.0f) + 0.5f;
 }
 
 // Bilinear, for fields of two floats; steps and offsets are in bytes.

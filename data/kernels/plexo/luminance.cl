@@ -1,4 +1,5 @@
 // From the RAW frame to the small pictures that the alignment and the motion test look at.
+#include "number.clh"
 
 // The lens-shading gains of every 2 x 2 cell, interpolated from a grid that spans the frame from edge to edge. A grid
 // point holds one gain for each position of the cell; the map holds them in units of 1/1024. Weights and gains are cut
@@ -9,14 +10,18 @@ kernel void Knl_lenshade(global const float* table, int tablecols, global short*
     const int y = get_global_id(1);
     if (x >= cols || y >= rows) return;
 
-    const float2 position = {(x - border_x + 0.5f) * xmul, (y - border_y + 0.5f) * ymul};
-    const float2 corner = floor(fmax(position, 0.0f));
-    const float2 part = ceil((position - corner) * 256.0f) * (1.0f / 256.0f);
-    global const float* above = table + (int)corner.y * tablecols + 4 * (int)corner.x;
+    const float column = fmax((x - border_x + 0.5f) * xmul, 0.0f);
+    const float row = fmax((y - border_y + 0.5f) * ymul, 0.0f);
+    const int left = column;
+    const int top = row;
+    const float part_x = 1.0f - (int)((left + 1 - column) * 256.0f) * (1.0f / 256.0f);
+    const float part_y = 1.0f - (int)((top + 1 - row) * 256.0f) * (1.0f / 256.0f);
+    global const float* above = table + top * tablecols + 4 * left;
     global const float* below = above + tablecols;
-    const float4 top = mix(vload4(0, above), vload4(1, above), part.x);
-    const float4 bottom = mix(vload4(0, below), vload4(1, below), part.x);
-    vstore4(convert_short4_sat_rtz(mix(top, bottom, part.y) * 1024.0f), x, lscbuf + y * lscbuf_step);
+    const float4 upper = mix(vload4(0, above), vload4(1, above), part_x);
+    const float4 lower = mix(vload4(0, below), vload4(1, below), part_x);
+    const float4 gain = fmin(mix(upper, lower, part_y) * 1024.0f, 32767.0f);
+    vstore4(convert_short4(gain), x, lscbuf + y * lscbuf_step);
 }
 
 // Brings one cell to the scale of all later stages: black is 0, white 16383, gains applied. Noise below black stays
@@ -24,11 +29,11 @@ kernel void Knl_lenshade(global const float* table, int tablecols, global short*
 // result is its luminance, 0 to 2047.
 short normalise_cell(global short* cell, int step, float4 gain, float dmul, float dark) {
     const float4 raw = convert_float4((short4)(vload2(0, cell), vload2(0, cell + step)));
-    const float4 level = fmin((raw - dark) * gain, 16383.0f);
-    const short4 sample = convert_short4_sat_rte(level);
+    const float4 level = clamp((raw - dark) * gain, -16383.0f, 16383.0f);
+    const short4 sample = convert_short4(nearest4(level));
     vstore2(sample.lo, 0, cell);
     vstore2(sample.hi, 0, cell + step);
-    return convert_short_rte(clamp((level.x + level.y + level.z + level.w) * 0.25f * dmul, 0.0f, 2047.0f));
+    return clamp((level.x + level.y + level.z + level.w) * 0.25f * dmul, 0.0f, 2047.0f) + 0.5f;
 }
 
 // One work item a cell.
@@ -51,7 +56,7 @@ kernel void Knl_Luminary0(global short* src, int src_step, global short* pDst, i
     pDst[y * dst_step + x] = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dmul, dark);
 }
 
-// An 8-bit picture of the luminance through the BT.709 curve, four pixels a work item.
+// An 8-bit picture of the luminance through the BT.709 curve.
 kernel void Knl_CalGrayImg(global const ushort* pSrc, int src_width, int src_height, int src_pitch, global uchar* pDst,
                            int dst_width, int dst_height, int dst_pitch, float ddiv, float a0, float b0, float c0,
                            float d0, float g0) {
@@ -59,6 +64,6 @@ kernel void Knl_CalGrayImg(global const ushort* pSrc, int src_width, int src_hei
     const int y = get_global_id(1);
     if (x >= dst_width || y >= dst_height) return;
     const float light = pSrc[y * src_pitch + x] * ddiv;
-    const float curve = light < d0 ? c0 * light : a0 * native_powr(light, g0) + b0;
-    pDst[y * dst_pitch + x] = convert_uchar_sat_rte(curve * 255.0f);
+    const float curve = light < d0 ? c0 * light : a0 * power(light, g0) + b0;
+    pDst[y * dst_pitch + x] = fmin(curve * 255.0f, 255.0f) + 0.5f;
 }

@@ -51,18 +51,15 @@ kernel void Knl_warp_diff(global const short* pimgSrcY, int lPitchSrcY, int lWid
     const float2 move = vload2(min(x >> shift, wlimit), flow + min(y >> shift, hlimit) * lPitchFlow) * scale;
     const float from_x = x + move.x;
     const float from_y = y + move.y;
-    const int left = clamp((int)floor(from_x), 0, lWidthSrc - 2);
-    const int top = clamp((int)floor(from_y), 0, lHeightSrc - 2);
-    const float part_x = from_x - left;
-    const float part_y = from_y - top;
     int difference = 2047 * 2047; // what lies outside the frame matches nothing
-    if (part_x >= -1.0f && part_x <= 2.0f && part_y >= -1.0f && part_y <= 2.0f) {
+    if (from_x >= 0.0f && from_y >= 0.0f && from_x <= lWidthSrc - 1 && from_y <= lHeightSrc - 1) {
+        const int left = min((int)from_x, lWidthSrc - 2);
+        const int top = min((int)from_y, lHeightSrc - 2);
         global const short* at = pimgSrcY + top * lPitchSrcY + left;
-        const float2 upper = convert_float2(vload2(0, at));
-        const float2 lower = convert_float2(vload2(0, at + lPitchSrcY));
-        const float2 column = mix(upper, lower, clamp(part_y, 0.0f, 1.0f));
-        const float apart = mix(column.x, column.y, clamp(part_x, 0.0f, 1.0f)) - pimgSrcY0[y * lPitchOut + x];
-        difference = (int)(apart * apart + 0.5f);
+        const float upper = at[0] + (at[1] - at[0]) * (from_x - left);
+        const float lower = at[lPitchSrcY] + (at[lPitchSrcY + 1] - at[lPitchSrcY]) * (from_x - left);
+        const float apart = upper + (lower - upper) * (from_y - top) - pimgSrcY0[y * lPitchOut + x];
+        difference = apart * apart + 0.5f;
     }
     pimgOut[y * lPitchOut + x] = difference;
 }
@@ -83,7 +80,7 @@ kernel void Knl_Box_7x7_step2(global const int* src, global const float* ref, in
     const float4 noise = vload4(0, ref + y * src_step + x);
     const float4 difference = window_mean(src, src_step, x, y, rows);
     const float4 weight = noise / (noise + difference);
-    vstore4(convert_short4_sat_rte(weight * 1024.0f), 0, pDst + y * dst_step + x);
+    vstore4(convert_short4(weight * 1024.0f + 0.5f), 0, pDst + y * dst_step + x);
 }
 
 // Starts the sum with the reference: 1024 of it at every pixel.
@@ -96,44 +93,54 @@ kernel void Knl_Fusion_1(global const short* pimgSrcYUV, int lPitchSrcYUV, globa
     vstore3(yuv * 1024, x, pimgOut + y * lPitchOut);
 }
 
+// Y, U and V of the two pixels of one row, `part_x` to the right of where the pointers stand.
+float8 place_row(global const short* luma, global const short* chroma, float part_x) {
+    const short4 y = vload4(0, luma);
+    const short8 uv = vload8(0, chroma);
+    const float8 here = convert_float8((short8)(y.s0, uv.s01, y.s1, uv.s23, 0, 0));
+    const float8 next = convert_float8((short8)(y.s1, uv.s23, y.s2, uv.s45, 0, 0));
+    return mix(here, next, part_x);
+}
+
+void add_row(global const short* reference, global int* sum, float8 frame, float share) {
+    const float8 own = convert_float8((short8)(vload4(0, reference), vload2(2, reference), 0, 0));
+    const int8 both = convert_int8(own * 1024.0f + share * (frame - own));
+    vstore4(vload4(0, sum) + both.lo, 0, sum);
+    vstore2(vload2(2, sum) + both.s45, 2, sum);
+}
+
 // Adds one frame, 1024 in all at every pixel: `weight` of the frame where the flow found the pixel, the rest of the
-// reference. Flow and weight hold for a whole 2 x 2 cell, so a work item takes its two pixels of one row together.
+// reference. Flow and weight hold for a whole 2 x 2 cell, which is what a work item takes.
 kernel void Knl_Fusion_25(global const short* pimgSrcY, int lPitchSrcY, global const short* pimgSrcUV, int lPitchSrcUV,
                           int lWidthSrc, int lHeightSrc, global const float* flow, int lPitchFlow, int hlimit,
                           int wlimit, int shift, float scale, global const short* pimgSrcYUV0, int lPitchSrcYUV0,
                           global const short* weight, int lPitchweight, global int* pimgOut, int lPitchOut,
                           int lWidthDst, int lHeightDst) {
-    const int cell = get_global_id(0);
-    const int x = cell * 2;
-    const int y = get_global_id(1);
-    if (x >= lWidthDst || y >= lHeightDst) return;
+    const int x = get_global_id(0) * 2;
+    const int y = get_global_id(1) * 2;
+    if (x + 1 >= lWidthDst || y + 1 >= lHeightDst) return;
 
-    const int flow_y = min(y >> shift, hlimit);
-    const float2 move = vload2(min(x >> shift, wlimit), flow + flow_y * lPitchFlow) * scale;
+    const int cell_x = min(x >> shift, wlimit);
+    const int cell_y = min(y >> shift, hlimit);
+    const float2 move = vload2(cell_x, flow + cell_y * lPitchFlow) * scale;
     const float from_x = x + move.x;
     const float from_y = y + move.y;
-    const int left = clamp((int)floor(from_x), 0, lWidthSrc - 3);
-    const int top = clamp((int)floor(from_y), 0, lHeightSrc - 2);
-    const float part_x = clamp(from_x - left, 0.0f, 1.0f);
-    const float part_y = clamp(from_y - top, 0.0f, 1.0f);
+    // The cell and its neighbours to the right and below, all inside the frame; else the reference stands alone.
+    const int left = clamp((int)from_x, 0, lWidthSrc - 4);
+    const int top = clamp((int)from_y, 0, lHeightSrc - 3);
+    const float part_x = from_x - left;
+    const float part_y = from_y - top;
+    const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
+    const float share = inside ? weight[cell_y * lPitchweight + cell_x] : 0;
 
-    // Three neighbours in a row give both pixels.
     global const short* luma = pimgSrcY + top * lPitchSrcY + left;
     global const short* chroma = pimgSrcUV + top * lPitchSrcUV + 2 * left;
-    const float3 y3 = mix(convert_float3(vload3(0, luma)), convert_float3(vload3(0, luma + lPitchSrcY)), part_y);
-    const float4 uv4 = mix(convert_float4(vload4(0, chroma)), convert_float4(vload4(0, chroma + lPitchSrcUV)), part_y);
-    const float2 uv2 =
-        mix(convert_float2(vload2(2, chroma)), convert_float2(vload2(2, chroma + lPitchSrcUV)), part_y);
-    const float2 luma2 = mix(y3.xy, y3.yz, part_x);
-    const float4 chroma2 = mix(uv4, (float4)(uv4.zw, uv2), part_x);
+    const float8 row0 = place_row(luma, chroma, part_x);
+    const float8 row1 = place_row(luma + lPitchSrcY, chroma + lPitchSrcUV, part_x);
+    const float8 row2 = place_row(luma + 2 * lPitchSrcY, chroma + 2 * lPitchSrcUV, part_x);
 
-    const float share = weight[flow_y * lPitchweight + cell];
     global const short* reference = pimgSrcYUV0 + y * lPitchSrcYUV0 + 3 * x;
-    const float3 r0 = convert_float3(vload3(0, reference));
-    const float3 r1 = convert_float3(vload3(1, reference));
-    const float3 s0 = (float3)(luma2.x, chroma2.xy);
-    const float3 s1 = (float3)(luma2.y, chroma2.zw);
     global int* sum = pimgOut + y * lPitchOut + 3 * x;
-    vstore3(vload3(0, sum) + convert_int3_rte(r0 * 1024.0f + share * (s0 - r0)), 0, sum);
-    vstore3(vload3(1, sum) + convert_int3_rte(r1 * 1024.0f + share * (s1 - r1)), 1, sum);
+    add_row(reference, sum, mix(row0, row1, part_y), share);
+    add_row(reference + lPitchSrcYUV0, sum + lPitchOut, mix(row1, row2, part_y), share);
 }
