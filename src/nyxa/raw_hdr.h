@@ -40,15 +40,17 @@ public:
 
     static constexpr int thumb_scale = 4;
 
-    std::vector<cv::Mat> raws;          // CV_16UC1, over the samples of the exposures; then scratch frames
+    // CV_16UC1, over the samples of the exposures. After the warp further ones follow as scratch, and which of the
+    // frames' buffers holds which exposure is known here alone.
+    std::vector<cv::Mat> raws;
     std::vector<cv::Mat> thumb_grays;   // gray, at the exposure's own brightness
     std::vector<cv::Mat> thumb_maxs;    // largest of B, G, R
     std::vector<cv::Mat> scaled_grays;  // gray, matched to the reference; then exposure weights, 128 = full
     std::vector<cv::Mat> scaled_thumbs; // BGR, brightened to the reference
     std::vector<cv::Mat> thumbs;        // BGR, at the exposure's own brightness
-    cv::Mat ghost_mask;                 // 0 or 255, thumbnail size
+    cv::Mat ghost_mask;                 // 0..255 with soft edges, thumbnail size
     cv::Mat bright_ghost_mask;
-    cv::Mat red_mask;
+    cv::Mat red_mask;      // with ghost_full, made for the fusion after demosaicing alone
     cv::Mat portrait_mask; // 0..255, thumbnail size; empty without faces
     cv::Mat blue_mask;
     cv::Mat ghost_full; // bright_ghost_mask, blurred, at frame size
@@ -82,6 +84,13 @@ public:
     float face_hl_ratio = 0; // share of bright pixels inside the portrait
     int hl_edge_diff = 0;    // highlight-edge pixels that still differ after alignment
     effect_param eparam;
+
+private:
+    void make_thumbnails(std::size_t exposure);
+    std::vector<cv::Mat> warp_thumbnails(bool colours_below_reference); // returns the warped scaled_grays
+    void look_at_faces(int cameramode);
+    void bind_frames(const std::vector<_tag_RAWImage>& frames, const std::vector<_tag_RAWImage>& mf_frames);
+    void mark_areas();
 };
 
 } // namespace nyxe

@@ -1,0 +1,137 @@
+#include "nyxa/deghost/ghost_area.h"
+
+#include <algorithm>
+#include <cstdint>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/convert.h"
+#include "base/log.h"
+#include "nyxa/deghost/masks.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr float kDarkestUsed = -3.5f; // stops; darker exposures are too noisy to compare
+
+void calc_masked_absdiff(const cv::Mat& exposure, const cv::Mat& reference, const __tag_rect& valid, cv::Mat& out) {
+    out = cv::Mat::zeros(exposure.size(), CV_8UC1);
+    const cv::Rect inner =
+        cv::Rect(valid.left + 1, valid.top + 1, valid.right - valid.left - 2, valid.bottom - valid.top - 2) &
+        cv::Rect({0, 0}, exposure.size());
+    if (inner.empty()) return;
+    cv::absdiff(exposure(inner), reference(inner), out(inner));
+    out(inner).setTo(0, exposure(inner) == 0);
+}
+
+// The largest difference of any exposure from the reference, at the working size.
+cv::Mat largest_difference(const AlignedExposures& exposures, cv::Size size) {
+    cv::Mat largest = cv::Mat::zeros(size, CV_8UC1);
+    const cv::Mat& reference = exposures.grays.back();
+    for (std::size_t i = 0; i + 1 < exposures.grays.size(); ++i) {
+        if (exposures.ev[i] < kDarkestUsed) continue;
+        cv::Mat difference;
+        calc_masked_absdiff(exposures.grays[i], reference, exposures.valid[i], difference);
+        cv::resize(difference, difference, size, 0, 0, cv::INTER_AREA);
+        largest = cv::max(largest, difference);
+    }
+    return largest;
+}
+
+// Bright places need a larger difference: 8 levels more than `threshold`, up to 15 at white.
+cv::Mat threshold_by_luma(const cv::Mat& difference, const cv::Mat& luma, int threshold) {
+    cv::Mat out(difference.size(), CV_8UC1);
+    for (int y = 0; y < out.rows; ++y) {
+        const auto* d = difference.ptr<std::uint8_t>(y);
+        const auto* light = luma.ptr<std::uint8_t>(y);
+        auto* row = out.ptr<std::uint8_t>(y);
+        for (int x = 0; x < out.cols; ++x) row[x] = d[x] > threshold + std::max(light[x] >> 4, 8) ? 255 : 0;
+    }
+    return out;
+}
+
+void open(cv::Mat& mask, int passes) {
+    erode_mask_cross(mask, passes);
+    dilate_mask_cross(mask, passes);
+}
+
+void close(cv::Mat& mask, int passes) {
+    dilate_mask_cross(mask, passes);
+    erode_mask_cross(mask, passes);
+}
+
+// How much of a ghost must be very bright to count as a bright one. The ranges, in pixels of the loose mask, were found
+// by trial on thumbnails of 512 x 384 and hold for that size.
+float bright_share(int loose_pixels, float usual) {
+    const auto within = [&](int low, int high) { return loose_pixels >= low && loose_pixels <= high; };
+    if (within(6731, 6779)) return 0.055f;
+    if (within(2701, 2799) || within(8001, 12699) || within(20701, 21499)) return 0.045f;
+    return usual;
+}
+
+// Grows the loose mask together and takes back what only growing set.
+void shape_loose_mask(cv::Mat& loose) {
+    cv::Mat closed = loose.clone();
+    close(closed, 2);
+    dilate_mask_cross(loose, 3);
+    erode_mask_cross(loose, 2);
+    cv::Mat inner = loose.clone();
+    erode_mask_cross(inner, 1);
+    loose = loose & closed & inner;
+}
+
+void add_regions(cv::Mat& mask, cv::Mat regions) {
+    dilate_mask_cross(regions, 2);
+    mask |= regions;
+}
+
+// Sure differences are the seeds; fainter ones join where they touch a seed.
+cv::Mat grow_ghosts(cv::Mat sure, cv::Mat fainter, const cv::Mat& loose) {
+    constexpr int kLeastSeed = 64;
+    close(sure, 1);
+    close(fainter, 1);
+    remove_small_regions(sure, 16);
+    const cv::Mat seeds = sure.clone();
+    add_regions(sure, overlapping_regions(loose, seeds, kLeastSeed));
+    dilate_mask_cross(sure, 3);
+    add_regions(sure, overlapping_regions(fainter, seeds, 0));
+    erode_mask_cross(sure, 1);
+    dilate_mask_cross(sure, 3);
+    remove_small_regions(sure, 64);
+    fill_small_holes(sure, sure.rows * sure.cols / 8);
+    return sure;
+}
+
+} // namespace
+
+void calc_ghost_area(const AlignedExposures& exposures, const effect_param& eparam, float gain, cv::Mat& ghost_mask,
+                     cv::Mat& bright_ghost_mask) {
+    QV_ASSERT(!exposures.grays.empty());
+    QV_ASSERT(eparam.down_scale == 2 || eparam.down_scale == 4);
+    const cv::Size full = exposures.grays.back().size();
+    const cv::Size size = full / eparam.down_scale;
+    const cv::Mat difference = largest_difference(exposures, size);
+    cv::Mat reference;
+    cv::resize(exposures.grays.back(), reference, size, 0, 0, cv::INTER_AREA);
+
+    const int threshold = eparam.ghost_base_thr;
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "ghost_base_thr %d", threshold);
+    const auto differing = [&](int limit) {
+        cv::Mat mask = threshold_by_luma(difference, reference, limit);
+        open(mask, 1);
+        return mask;
+    };
+    cv::Mat loose = differing(threshold - 6);
+    if (eparam.demosaic_mode == 0) dilate_mask_cross(loose, 2);
+    const float share = bright_share(cv::countNonZero(loose), eparam.lowlow_level);
+    shape_loose_mask(loose);
+
+    const cv::Mat ghosts = grow_ghosts(differing(threshold), differing(threshold - 3), loose);
+    const int bright = std::min(truncate<int>(gain / 10 + 240), 250);
+    cv::resize(ghosts, ghost_mask, full, 0, 0, cv::INTER_LINEAR);
+    cv::resize(select_bright_regions(ghosts, reference, bright, share), bright_ghost_mask, full, 0, 0,
+               cv::INTER_LINEAR);
+}
+
+} // namespace nyxe

@@ -1,0 +1,113 @@
+#include "nyxa/deghost/highlight_weights.h"
+
+#include <algorithm>
+#include <cstdint>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/bayer.h"
+#include "base/log.h"
+#include "base/parallel.h"
+#include "nyxa/deghost/guided_coefficients.h"
+#include "nyxa/deghost/masks.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kClipped = 230;       // of the brightest channel
+constexpr int kNearlyClipped = 181; // from here on the weight falls
+constexpr int kRim = 2;             // pixels around clipped areas that take the falling weight
+constexpr int kSolidPortrait = 128;
+
+// With more bright ghosts than this, in thumbnail pixels, the exposure below the reference is no better there.
+constexpr int kMostBrightGhosts = 11250;
+
+cv::Mat unclipped(const cv::Mat& brightest) { return brightest < kClipped; }
+
+// Lowers the weight towards the clipping level on the rim of the unclipped areas.
+void soften_rim(const cv::Mat& brightest, cv::Mat& weight) {
+    erode_mask_cross(weight, kRim);
+    dilate_mask_cross(weight, kRim);
+    cv::Mat inner = weight.clone();
+    erode_mask_cross(inner, kRim);
+    parallel_rows(weight.rows, weight.cols, [&](int y) {
+        const auto* light = brightest.ptr<std::uint8_t>(y);
+        const auto* inside = inner.ptr<std::uint8_t>(y);
+        auto* w = weight.ptr<std::uint8_t>(y);
+        for (int x = 0; x < weight.cols; ++x)
+            if (w[x] != 0 && inside[x] == 0 && light[x] >= kNearlyClipped && light[x] < kClipped)
+                w[x] = static_cast<std::uint8_t>(4 * (kClipped - light[x]));
+    });
+}
+
+void give_all_to(std::vector<cv::Mat>& weights, std::size_t exposure, const cv::Mat& where) {
+    for (std::size_t i = 0; i < weights.size(); ++i) weights[i].setTo(i == exposure ? 255 : 0, where);
+}
+
+void settle_ghosts(const GhostMasks& masks, std::vector<cv::Mat>& weights) {
+    const std::size_t reference = weights.size() - 1;
+    const bool person = !masks.portrait.empty();
+    const int bright = cv::countNonZero(masks.bright_ghosts);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", bright);
+
+    give_all_to(weights, reference, masks.ghosts != 0);
+    if (person || bright <= kMostBrightGhosts)
+        give_all_to(weights, reference - 1, (masks.ghosts != 0) & (masks.bright_ghosts != 0));
+    if (person) give_all_to(weights, reference, masks.portrait >= kSolidPortrait);
+}
+
+// Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter.
+void refine_reference(const ExposureThumbnails& thumbnails, cv::Mat& weight) {
+    const GuidedCoefficients filter = guided_filter_coeffs(thumbnails.grays.back(), weight, 8, 1.0f);
+    parallel_rows(weight.rows, weight.cols, [&](int y) {
+        const auto* a = filter.a.ptr<float>(y);
+        const auto* b = filter.b.ptr<float>(y);
+        const auto* greens = thumbnails.reference_greens.ptr<std::uint16_t>(y);
+        auto* w = weight.ptr<std::uint8_t>(y);
+        for (int x = 0; x < weight.cols; ++x) {
+            const int highlight = std::max(greens[x] - 2048, 0) / 64;
+            const float smooth = static_cast<float>(greens[x] >> 4) * a[x] + b[x] + 0.5f;
+            w[x] = static_cast<std::uint8_t>(std::clamp(smooth - static_cast<float>(highlight), 0.0f, 128.0f));
+        }
+    });
+}
+
+} // namespace
+
+std::vector<cv::Mat> calc_hl_ghost_area(const ExposureThumbnails& thumbnails, const GhostMasks& masks) {
+    QV_ASSERT(thumbnails.maxs.size() >= 2);
+    std::vector<cv::Mat> weights;
+    for (const cv::Mat& brightest : thumbnails.maxs) {
+        weights.push_back(unclipped(brightest));
+        if (weights.size() > 1) soften_rim(brightest, weights.back());
+    }
+    settle_ghosts(masks, weights);
+    for (std::size_t i = 1; i < weights.size(); ++i) {
+        weights[i].convertTo(weights[i], CV_8U, 0.5, 0.01); // 255 becomes 128
+        cv::boxFilter(weights[i], weights[i], CV_8U, {9, 9});
+    }
+    refine_reference(thumbnails, weights.back());
+    return weights;
+}
+
+cv::Mat downsample4_G(const cv::Mat& frame, cv::Size size, int bayer, int bits) {
+    QV_ASSERT(frame.rows >= 4 * size.height);
+    QV_ASSERT(frame.cols >= 4 * size.width);
+    const std::array<int, 4> at = bayer_positions(bayer);
+    const int even = std::min(at[kGreenOnRed], at[kGreenOnBlue]); // the green column of the even rows
+    cv::Mat greens(size, CV_16UC1);
+    parallel_rows(size.height, 16 * size.width, [&](int y) {
+        auto* out = greens.ptr<std::uint16_t>(y);
+        const std::uint16_t* rows[4];
+        for (int i = 0; i < 4; ++i) rows[i] = frame.ptr<std::uint16_t>(4 * y + i) + (i % 2 == 0 ? even : 1 - even);
+        for (int x = 0; x < size.width; ++x) {
+            int sum = 0;
+            for (const std::uint16_t* row : rows) sum += row[4 * x] + row[4 * x + 2];
+            out[x] = static_cast<std::uint16_t>(sum >> (bits - 9));
+        }
+    });
+    return greens;
+}
+
+} // namespace nyxe
