@@ -60,8 +60,9 @@ public:
         Number value = {};
         const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
         if (error != std::errc() || end != text.data() + text.size() || !(value >= least && value <= most))
-            throw std::runtime_error(option + ": " + text + " is no number from " + std::to_string(least) + " to " +
-                                     std::to_string(most));
+            throw std::runtime_error(
+                (std::ostringstream() << option << ": " << text << " is not a number from " << least << " to " << most)
+                    .str());
         return value;
     }
 
