@@ -2,42 +2,29 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdlib>
 
 #include "base/mat.h"
+#include "mf/burst/global_motion.h"
 
 namespace nyxe {
 
 namespace {
 
-constexpr int kLevels = 1024;
 constexpr double kSharpShare = 0.05; // of the gradients, the strongest ones count
-
-std::array<std::uint8_t, kLevels> gamma_table() {
-    std::array<std::uint8_t, kLevels> table{};
-    for (int i = 0; i < kLevels; ++i) {
-        const double x = static_cast<double>(i) / (kLevels - 1);
-        const double y = x < 0.018 ? 4.513774668618915 * x : 1.099 * std::pow(x, 0.45) - 0.099;
-        table[static_cast<std::size_t>(i)] = static_cast<std::uint8_t>(y * 255 + 0.5);
-    }
-    return table;
-}
 
 // The sum of the strongest gradients in the middle of the picture, as the eye sees them.
 long sharpness(const cv::Mat& luminance) {
-    static const std::array<std::uint8_t, kLevels> gamma = gamma_table();
-    const View<const std::int16_t> all = view_of<const std::int16_t>(luminance);
-    const View<const std::int16_t> image =
+    const cv::Mat gray = display_gray(luminance);
+    const View<const std::uint8_t> all = view_of<const std::uint8_t>(gray);
+    const View<const std::uint8_t> image =
         all.part(all.width() / 8, all.height() / 8, all.width() - all.width() / 4, all.height() - all.height() / 4);
     std::array<long, 511> histogram{};
     for (int y = 1; y < image.height(); ++y) {
-        const std::int16_t* row = image.row(y);
-        const std::int16_t* above = image.row(y - 1);
+        const std::uint8_t* row = image.row(y);
+        const std::uint8_t* above = image.row(y - 1);
         for (int x = 1; x < image.width(); ++x) {
-            const int here = gamma[static_cast<std::size_t>(row[x])];
-            const int gradient = std::abs(here - gamma[static_cast<std::size_t>(row[x - 1])]) +
-                                 std::abs(here - gamma[static_cast<std::size_t>(above[x])]);
+            const int gradient = std::abs(row[x] - row[x - 1]) + std::abs(row[x] - above[x]);
             ++histogram[static_cast<std::size_t>(gradient)];
         }
     }

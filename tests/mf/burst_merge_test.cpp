@@ -59,6 +59,17 @@ TEST(MfImpl, WhatMovesStaysAsTheFirstFrameShowsIt) {
     EXPECT_GT(score.gain, 4.5);
 }
 
+// In the dark, patches alone find too little to hold on to; the camera's own movement keeps them together.
+TEST(MfImpl, VeryDarkBurstWithALargeShiftStaysSharp) {
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.sensor_gain = 64;
+    settings.shake = 40;
+    const auto [result, score] = merge(sim::simulate(dark_street(1536, 1152), settings));
+    EXPECT_EQ(result, KEL_NYXE_OK);
+    EXPECT_GT(score.gain, 10);
+    EXPECT_GT(score.detail, 0.71);
+}
+
 TEST(MfImpl, RefusesWhatItCannotMergeAndStopsWhenAsked) {
     const sim::SimulatedCapture capture = sim::simulate(dark_street(640, 528), sim::burst(2));
     int polls = 0;

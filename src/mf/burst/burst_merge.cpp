@@ -2,6 +2,7 @@
 
 #include "base/parallel.h"
 #include "mf/burst/frequency_blend.h"
+#include "mf/burst/global_motion.h"
 #include "mf/burst/patch_blend.h"
 #include "mf/burst/patch_search.h"
 #include "mf/burst/tile_search.h"
@@ -15,6 +16,7 @@ std::vector<Candidate> match_frames(const std::vector<BurstFrame>& frames, int t
     const std::vector<TileLevel> levels = tile_levels(reference.cols, reference.rows, tile_size);
     const std::vector<cv::Mat> pyramid = luminance_pyramid(reference, levels.size());
     const cv::Size tiles(levels[0].cols(), levels[0].rows());
+    const GlobalMotion camera(reference);
     std::vector<Candidate> candidates(frames.size() - 1);
     parallel_each(static_cast<int>(candidates.size()), [&](int i) {
         const BurstFrame& frame = frames[static_cast<std::size_t>(i) + 1];
@@ -22,7 +24,8 @@ std::vector<Candidate> match_frames(const std::vector<BurstFrame>& frames, int t
         Candidate& candidate = candidates[static_cast<std::size_t>(i)];
         candidate.luminance = frame.luminance;
         candidate.samples = frame.samples;
-        candidate.motion = search_patches(coarse, levels[0].tile, tiles, reference, frame.luminance);
+        candidate.motion =
+            search_patches(coarse, levels[0].tile, tiles, reference, frame.luminance, camera.to(frame.luminance));
     });
     return candidates;
 }

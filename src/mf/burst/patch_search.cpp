@@ -6,6 +6,7 @@
 
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "mf/burst/global_motion.h"
 #include "mf/burst/patch_cost.h"
 
 namespace nyxe {
@@ -45,16 +46,14 @@ public:
         }
     }
 
-    // Noise decides between positions that fit about equally well; where it does, the motion around the patch is the
-    // better guess.
-    void settle() {
+    // Noise decides between positions that fit about equally well. Where it does, the camera's own movement is the best
+    // guess, or else the motion around the patch.
+    void settle(const std::optional<Homography>& camera) {
         const MotionField found = motion_;
         parallel_each(grid_.rows, [&](int row) {
             for (int col = 0; col < grid_.cols; ++col) {
-                const Offset usual = median_around(found, row, col);
-                if (usual == found[grid_.index(row, col)]) continue;
-                const std::int64_t limit = costs_[grid_.index(row, col)] * kAboutEqual / 100;
-                if (cost(row, col, usual) <= limit) motion_[grid_.index(row, col)] = usual;
+                if (camera && fits(row, col, patch_motion(*camera, col * kPatchStep, row * kPatchStep))) continue;
+                fits(row, col, median_around(found, row, col));
             }
         });
     }
@@ -62,6 +61,15 @@ public:
 private:
     static constexpr int kAboutEqual = 120; // percent
     static constexpr int kReach = 2;
+
+    // Takes the motion if it costs little more than the best one.
+    bool fits(int row, int col, Offset motion) {
+        Offset& current = motion_[grid_.index(row, col)];
+        if (motion != current && cost(row, col, motion) > costs_[grid_.index(row, col)] * kAboutEqual / 100)
+            return false;
+        current = motion;
+        return true;
+    }
 
     Offset median_around(const MotionField& motion, int row, int col) const {
         std::array<int, (2 * kReach + 1) * (2 * kReach + 1)> xs;
@@ -114,7 +122,7 @@ Offset inside(Offset motion, int row, int col, const cv::Mat& frame) {
 } // namespace
 
 MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size tiles, const cv::Mat& reference,
-                           const cv::Mat& frame) {
+                           const cv::Mat& frame, const std::optional<Homography>& camera) {
     const PatchGrid grid = PatchGrid::over(reference.cols, reference.rows);
     const int patches_per_tile = tile / kPatchStep;
     MotionField motion(static_cast<std::size_t>(grid.count()));
@@ -131,7 +139,7 @@ MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size ti
     matcher.sweep(-1);
     matcher.sweep(1);
     matcher.refine(1);
-    for (int i = 0; i < 2; ++i) matcher.settle();
+    for (int i = 0; i < 2; ++i) matcher.settle(camera);
     return motion;
 }
 
