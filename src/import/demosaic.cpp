@@ -1,20 +1,13 @@
 // One colour at every pixel becomes three, then Y, U and V.
 #include <string>
 
+#include "import/demosaic.h"
 #include "import/stages.h"
 
 namespace nyxe::plexo {
 namespace {
 
 constexpr int groups(int count, int size) { return (count + size - 1) / size; }
-
-// Kernels that depend on the layout of the filter cell come in four variants: RGGB 0, GBRG 1, BGGR 2, GRBG 3.
-int variant(std::uint32_t pattern) {
-    constexpr int kVariant[4] = {2, 1, 3, 0};
-    for (int position = 0; position < 4; ++position)
-        if (colour_at(pattern, position) == 0) return kVariant[position];
-    return 0;
-}
 
 void Ocl_PPG_Merge(OclMfState& state) {
     const OclMem& input = state.input;
@@ -34,15 +27,20 @@ void interpolate(OclMfState& state, const std::string& kernel, const char* launc
 
 } // namespace
 
+std::string cell_variant(std::uint32_t pattern) {
+    constexpr const char* kByPositionOfBlue[4] = {"2", "1", "3", "0"};
+    for (int position = 0; position < 4; ++position)
+        if (colour_at(pattern, position) == 0) return kByPositionOfBlue[position];
+    return "";
+}
+
 void OclDemosaicPPG(OclMfState& state) {
-    const std::string layout = std::to_string(variant(state.param.pattern));
+    const std::string layout = cell_variant(state.param.pattern);
     Ocl_PPG_Merge(state);
     interpolate(state, "Knl_PPG_InterG", "Ocl_Inter_PPG_G", 3, 1);
     interpolate(state, "Knl_PPG_InterB" + layout, "Ocl_Inter_PPG_B", 1, 2);
     interpolate(state, "Knl_PPG_InterR" + layout, "Ocl_Inter_PPG_R", 1, 2);
 }
-
-void OclDemosaicAHD(OclMfState& state) { state.env.report("OclDemosaicAHD", CL_INVALID_OPERATION); }
 
 void Ocl_BGR2YUV(OclMfState& state) {
     const OclMem& plane = state.planeB[0];

@@ -9,6 +9,7 @@ struct OclMem::Memory {
     cl_mem image = nullptr;
     std::size_t size = 0;
     bool over_host = false;
+    bool image_apart = false; // the image has memory of its own
 
     Memory(const ocl::Api& table, std::size_t bytes) : api(&table), size(bytes) {}
     Memory(const Memory&) = delete;
@@ -53,7 +54,7 @@ OclMem OclMem::OclMemCreate(OclEnv& env, int rows, int cols, Elem element) {
 OclMem OclMem::create_with_image(OclEnv& env, int rows, int cols) {
     constexpr const char* kOperation = "ERR:CL_MEMORY_TYPE_BUFFER2IMAGE";
     const ocl::Api& api = env.api();
-    cl_uint alignment = 0; // in pixels
+    cl_uint alignment = 0; // in pixels; 0 where the device makes no images over buffers
     cl_int status =
         api.clGetDeviceInfo(env.device().id, CL_DEVICE_IMAGE_PITCH_ALIGNMENT, sizeof(alignment), &alignment, nullptr);
     if (status != CL_SUCCESS) {
@@ -72,14 +73,26 @@ OclMem OclMem::create_with_image(OclEnv& env, int rows, int cols) {
     shape.image_type = CL_MEM_OBJECT_IMAGE2D;
     shape.image_width = static_cast<std::size_t>(cols);
     shape.image_height = static_cast<std::size_t>(rows);
-    shape.image_row_pitch = static_cast<std::size_t>(pitch) * sizeof(cl_short);
-    shape.buffer = result.buffer();
+    result.memory_->image_apart = alignment == 0;
+    if (!result.memory_->image_apart) {
+        shape.image_row_pitch = static_cast<std::size_t>(pitch) * sizeof(cl_short);
+        shape.buffer = result.buffer();
+    }
     result.memory_->image = api.clCreateImage(env.context(), CL_MEM_READ_WRITE, &format, &shape, nullptr, &status);
     if (result.memory_->image == nullptr) {
         env.report(kOperation, status);
         return {};
     }
     return result;
+}
+
+void OclMem::update_image(OclEnv& env) const {
+    if (env.failed() || memory_ == nullptr || !memory_->image_apart) return;
+    const std::size_t origin[3] = {};
+    const std::size_t region[3] = {static_cast<std::size_t>(cols), static_cast<std::size_t>(rows), 1};
+    const cl_int status =
+        env.api().clEnqueueCopyBufferToImage(env.queue(), buffer(), image(), 0, origin, region, 0, nullptr, nullptr);
+    if (status != CL_SUCCESS) env.report("clEnqueueCopyBufferToImage", status);
 }
 
 OclMem OclMem::over_host(OclEnv& env, void* host, int fd, int rows, int cols, Elem element) {

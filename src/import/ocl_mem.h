@@ -32,6 +32,9 @@ public:
     // The same memory seen as a 2-D image too, of `cols` pixels with four 16-bit channels; pitch counts channels.
     static OclMem create_with_image(OclEnv& env, int rows, int cols);
 
+    // Lets the image show what kernels wrote to the buffer; devices without images over buffers need a copy for it.
+    void update_image(OclEnv& env) const;
+
     // The caller's memory, used in place where `fd` (above 0) names it as shared; else memory of the device's own.
     static OclMem over_host(OclEnv& env, void* host, int fd, int rows, int cols, Elem element);
 

@@ -49,6 +49,7 @@ namespace nyxe::ocl {
     X(clEnqueueCopyBuffer)                                                                                             \
     X(clEnqueueCopyBufferRect)                                                                                         \
     X(clEnqueueCopyImage)                                                                                              \
+    X(clEnqueueCopyBufferToImage)                                                                                      \
     X(clWaitForEvents)                                                                                                 \
     X(clGetEventProfilingInfo)                                                                                         \
     X(clReleaseEvent)                                                                                                  \

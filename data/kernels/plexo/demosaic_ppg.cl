@@ -4,8 +4,7 @@
 // between the new ones, which is safe while other work items read them. The last work item of a row steps back to
 // stay inside it and repeats a few columns of its neighbour.
 
-// The colour at a position of the 2 x 2 cell: 0 blue, 1 green, 2 red.
-int colour_at(int pat, int row, int column) { return (pat >> (((row & 1) * 2 + (column & 1)) * 2)) & 3; }
+#include "bayer.clh"
 
 short8 twice(short4 v) { return (short8)(v.x, v.x, v.y, v.y, v.z, v.z, v.w, v.w); }
 

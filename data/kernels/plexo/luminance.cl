@@ -25,16 +25,20 @@ kernel void Knl_lenshade(global const float* table, int tablecols, global short*
 }
 
 // Brings one cell to the scale of all later stages: black is 0, white 16383, gains applied. Noise below black stays
-// negative, or the mean of many frames would be too bright in the shadows. The cell is written back in place; the
-// result is its luminance, 0 to 2047.
-short normalise_cell(global short* cell, int step, float4 gain, float dmul, float dark) {
+// negative, or the mean of many frames would be too bright in the shadows. The cell is written back in place.
+float4 normalise_cell(global short* cell, int step, float4 gain, float dark) {
     const float4 raw = convert_float4((short4)(vload2(0, cell), vload2(0, cell + step)));
     const float4 level = clamp((raw - dark) * gain, -16383.0f, 16383.0f);
     const short4 sample = convert_short4(nearest4(level));
     vstore2(sample.lo, 0, cell);
     vstore2(sample.hi, 0, cell + step);
-    return clamp((level.x + level.y + level.z + level.w) * 0.25f * dmul, 0.0f, 2047.0f) + 0.5f;
+    return level;
 }
+
+// 0 to 2047.
+short to_luminance(float level, float dmul) { return clamp(level * dmul, 0.0f, 2047.0f) + 0.5f; }
+
+float mean(float4 level) { return (level.x + level.y + level.z + level.w) * 0.25f; }
 
 // One work item a cell.
 kernel void Knl_Luminary(global short* src, int src_step, global const short* lscbuf, int lsc_step, global short* pDst,
@@ -43,17 +47,32 @@ kernel void Knl_Luminary(global short* src, int src_step, global const short* ls
     const int y = get_global_id(1);
     const float4 shading = convert_float4(vload4(x, lscbuf + y * lsc_step)) * (1.0f / 1024.0f);
     const float4 gain = (float4)(dwb0, dwb1, dwb2, dwb3) * shading;
-    pDst[y * dst_step + x] = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dmul, dark);
+    const float4 level = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dark);
+    pDst[y * dst_step + x] = to_luminance(mean(level), dmul);
 }
 
-// The same without a lens-shading map.
+// Without a lens-shading map.
 kernel void Knl_Luminary0(global short* src, int src_step, global short* pDst, int dst_step, int cols, int rows,
                           float dwb0, float dwb1, float dwb2, float dwb3, float dmul, float dark) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
     if (x >= cols || y >= rows) return;
     const float4 gain = {dwb0, dwb1, dwb2, dwb3};
-    pDst[y * dst_step + x] = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dmul, dark);
+    const float4 level = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dark);
+    pDst[y * dst_step + x] = to_luminance(mean(level), dmul);
+}
+
+// Counts the brighter sample of each column alone, which shows coloured light better.
+kernel void Knl_Luminary1(global short* src, int src_step, global const short* lscbuf, int lsc_step,
+                          global short* pDst, int dst_step, float dwb0, float dwb1, float dwb2, float dwb3, float dmul,
+                          float dark) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    const float4 shading = convert_float4(vload4(x, lscbuf + y * lsc_step)) * (1.0f / 1024.0f);
+    const float4 gain = (float4)(dwb0, dwb1, dwb2, dwb3) * shading;
+    const float4 level = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dark);
+    const float2 brighter = fmax(level.lo, level.hi);
+    pDst[y * dst_step + x] = to_luminance((brighter.x + brighter.y) * 0.5f, dmul);
 }
 
 // An 8-bit picture of the luminance through the BT.709 curve.
