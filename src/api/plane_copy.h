@@ -13,11 +13,6 @@ inline View<std::uint16_t> raw_view(const OvlxImage& image) {
     return {reinterpret_cast<std::uint16_t*>(image.planes[0]), image.width, image.height, image.pitches[0]};
 }
 
-inline void copy_plane(View<const std::uint16_t> from, View<std::uint16_t> to) {
-    const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(from.width());
-    parallel_rows(from.height(), from.width(), [&](int y) { std::memcpy(to.row(y), from.row(y), bytes); });
-}
-
 // The same frame over other memory, without padding.
 inline OvlxImage tight_image(OvlxImage image, std::uint8_t* plane) {
     image.planes[0] = plane;

@@ -2,6 +2,8 @@
 // loop does not offer: there the second caller gets a single core.
 #pragma once
 
+#include <cstdint>
+#include <cstring>
 #include <type_traits>
 #include <utility>
 
@@ -36,6 +38,12 @@ template <class Body> void parallel_rows(int rows, int width, Body&& body) {
     parallel_ranges(rows, grain, [&](int begin, int end) {
         for (int y = begin; y < end; ++y) body(y);
     });
+}
+
+// Both planes have one size.
+inline void copy_plane(View<const std::uint16_t> from, View<std::uint16_t> to) {
+    const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(from.width());
+    parallel_rows(from.height(), from.width(), [&](int y) { std::memcpy(to.row(y), from.row(y), bytes); });
 }
 
 } // namespace nyxe

@@ -154,11 +154,6 @@ std::size_t sharpest(const std::vector<Quality>& qualities, std::size_t begin, s
     return fallback;
 }
 
-void copy_samples(const _tag_RAWImage& from, const _tag_RAWImage& to) {
-    parallel_rows(from.height, from.width,
-                  [&](int y) { std::copy_n(from.view().row(y), from.width, to.view().row(y)); });
-}
-
 void replace_poor_frames(std::vector<_tag_RAWImage>& frames, std::vector<Quality>& qualities, int budget) {
     const std::size_t source = sharpest(qualities, 1, frames.size(), 0);
     const auto best = static_cast<float>(source > 0 ? qualities[source].sharpness : 0);
@@ -173,7 +168,7 @@ void replace_poor_frames(std::vector<_tag_RAWImage>& frames, std::vector<Quality
         if (qualities[i].odd_face)
             logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked facelumException", static_cast<int>(i),
                      count);
-        copy_samples(frames[source], frames[i]);
+        copy_plane(frames[source].view(), frames[i].view());
         --budget;
     }
 }

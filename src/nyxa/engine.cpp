@@ -1,30 +1,141 @@
 #include "nyxa/engine.h"
 
+#include <algorithm>
 #include <new>
 
 #include "base/legal_notice.h"
+#include "base/log.h"
+#include "base/mat.h"
+#include "base/parallel.h"
 #include "base/result.h"
+#include "base/rpc_memory.h"
+#include "mf/raw_scale.h"
+#include "nyxa/capture_run.h"
 #include "nyxa/engine_state.h"
+#include "nyxa/input_log.h"
 
 namespace nyxe {
 
-int Duskmerge_Init(void*, Engine*& engine, const DSKMG_Param&) {
+namespace {
+
+using PRAX_qv::logPrint;
+
+constexpr int kNightCapture = 3;
+constexpr int kChosenReference = 6; // the caller names the frame that the picture shall show
+
+int load_denoiser(void* memory_manager, Engine& engine, const DSKMG_Param& param) {
+    const int result = engine.denoiser.open(memory_manager, param);
+    if (result == KEL_NYXE_OK) engine.ai_workmode = param.ai_workmode;
+    return result == kUnavailable ? KEL_NYXE_OK : result;
+}
+
+// Without the GPU bursts are merged on the processor.
+void load_plexo(Engine& engine) {
+    const ModuleVersionInfo version = plexo_version();
+    logPrint(PRAX_qv::kDebug, "plexo_version : %s date: %s", version.version, version.date);
+    const int result = plexo_initialize(&engine.plexo, 0);
+    engine.use_plexo = result == KEL_NYXE_OK;
+    if (engine.use_plexo)
+        logPrint(PRAX_qv::kInfo, "plexo_initialize succeed");
+    else
+        logPrint(PRAX_qv::kError, "plexo_initialize failed and error code =%d", result);
+}
+
+// The chosen frame counts twice: one copy is merged, the other stays as it is.
+class ChosenFrame {
+public:
+    explicit ChosenFrame(const _tag_RAWImage& frame) : record_(frame), samples_(2 * as_mat(frame).total()) {
+        if (!samples_) return;
+        record_.data = reinterpret_cast<std::uint16_t*>(samples_.data());
+        record_.step = 2 * frame.width;
+        record_.rpc_fd = samples_.fd();
+        copy_plane(frame.view(), record_.view());
+    }
+    explicit operator bool() const { return static_cast<bool>(samples_); }
+    const _tag_RAWImage& record() const { return record_; }
+
+private:
+    _tag_RAWImage record_;
+    RpcBuffer samples_;
+};
+
+// Takes white balance out of what the run has written and brings it to the depth of the frames.
+void finish_output(const CaptureRun& run, int bits, OvlxImage& output) {
+    if (!run.wrote_output()) return;
+    const _tag_RAWImage& reference = run.reference();
+    cv::Mat picture(output.height, output.width, CV_16UC1, output.planes[0],
+                    static_cast<std::size_t>(output.pitches[0]));
+    const float scale = static_cast<float>(1 << bits) / static_cast<float>(1 << kWorkingBits);
+    revert_scale_colors(picture, reference.awb_gain, reference.bayer, scale, bits);
+}
+
+} // namespace
+
+int Duskmerge_Init(void* memory_manager, Engine*& engine, const DSKMG_Param& param) {
+    PRAX_qv::setLogLevel(static_cast<int>(param.loglevel));
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    logPrint(PRAX_qv::kInfo, "width=%d,height=%d,platform=%d,cameramode=%d,camerastate=%d,scene_mode=%d", param.width,
+             param.height, param.platform, param.cameramode, param.camerastate, param.scene_mode);
+    logPrint(PRAX_qv::kInfo, "ai_workmode=%d,ai_model_index=%d,use_plexo=%d,enable_hvx=%d", param.ai_workmode,
+             param.ai_model_index, static_cast<int>(param.use_plexo), static_cast<int>(param.enable_hvx));
+    QV_ASSERT(param.width >= 4 && param.height >= 4);
+    QV_ASSERT(param.ai_workmode >= 0 && param.ai_workmode <= 2);
+
     engine = new (std::nothrow) Engine;
-    return engine != nullptr ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
+    if (engine == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
+    if (param.ai_workmode != 0)
+        if (const int result = load_denoiser(memory_manager, *engine, param)) return result;
+    if (param.use_plexo != 0) load_plexo(*engine);
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    return KEL_NYXE_OK;
 }
 
-int Duskmerge_Run(void*, Engine*, const std::vector<_tag_RAWImage>&, DSKMG_Param&, OvlxImage&,
-                  KEL_NYXE_ProgressCallback, void*) {
-    return kUnavailable;
+int Duskmerge_Run(void*, Engine* engine, const std::vector<_tag_RAWImage>& frames, DSKMG_Param& param,
+                  OvlxImage& output, KEL_NYXE_ProgressCallback callback, void* callback_parameter) {
+    if (engine == nullptr) return KEL_NYXE_ERR_NOT_READY;
+    param_log(frames, param, output);
+    if (param.camerastate != kNightCapture && param.camerastate != kChosenReference) {
+        logPrint(PRAX_qv::kError, "captures of camera state %d are not part of this build", param.camerastate);
+        return kUnavailable;
+    }
+
+    std::vector<_tag_RAWImage> own = frames;
+    std::optional<ChosenFrame> chosen;
+    if (param.camerastate == kChosenReference) {
+        const auto place = static_cast<std::size_t>(std::max(param.ref_idx, 0));
+        if (place >= 2 && place <= 7 && place < frames.size()) {
+            chosen.emplace(frames[place]);
+            if (!*chosen) return KEL_NYXE_ERR_NO_MEMORY;
+            own.insert(own.begin() + static_cast<std::ptrdiff_t>(place), chosen->record());
+        } else {
+            logPrint(PRAX_qv::kInfo, "ref_index out of range: 2~ 7");
+        }
+    }
+    CaptureRun run(*engine, std::move(own), param, output, {callback, callback_parameter});
+    const int result = run.run();
+    finish_output(run, frames[0].depth, output);
+    logPrint(PRAX_qv::kInfo, "%s return error code=%d", __func__, result);
+    return result;
 }
 
-int merge_burst_alone(void*, Engine*, const std::vector<_tag_RAWImage>&, DSKMG_Param&, OvlxImage&) {
-    return kUnavailable;
+int merge_burst_alone(void*, Engine* engine, const std::vector<_tag_RAWImage>& frames, DSKMG_Param& param,
+                      OvlxImage& output) {
+    if (engine == nullptr) return KEL_NYXE_ERR_NOT_READY;
+    const auto go_on = [](std::int64_t, std::int64_t, void*) -> std::int64_t { return 0; };
+    CaptureRun run(*engine, frames, param, output, {go_on, nullptr});
+    const int result = run.merge_alone();
+    finish_output(run, frames[0].depth, output);
+    return result;
 }
 
 int Duskmerge_Uninit(void*, Engine* engine) {
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    if (engine == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
+    const int result = engine->denoiser.close();
+    if (engine->use_plexo) plexo_uninitialize(&engine->plexo);
     delete engine;
-    return KEL_NYXE_OK;
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    return result;
 }
 
 const ModuleVersionInfo* engine_version() {

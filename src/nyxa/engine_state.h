@@ -2,12 +2,15 @@
 #pragma once
 
 #include "import/plexo.h"
+#include "nyxa/denoiser.h"
 
 namespace nyxe {
 
 struct Engine {
     bool use_plexo = false; // the GPU is ready to merge
     plexo_param plexo;
+    int ai_workmode = 0; // as DSKMG_Param has it; 0 without a denoiser
+    Denoiser denoiser;
 };
 
 } // namespace nyxe

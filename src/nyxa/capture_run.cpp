@@ -1,0 +1,134 @@
+#include "nyxa/capture_run.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/log.h"
+#include "base/mat.h"
+#include "base/parallel.h"
+#include "mf/raw_scale.h"
+#include "nyxa/purple_fringe.h"
+
+namespace nyxe {
+
+namespace {
+
+using PRAX_qv::logPrint;
+
+// How much of the denoised frame the exposure below the reference shows.
+int denoised_share_below(int cameramode, int share) {
+    if (cameramode != 512) return share;
+    return share + 25 > 99 ? 95 : share + 25;
+}
+
+} // namespace
+
+CaptureRun::CaptureRun(Engine& engine, std::vector<_tag_RAWImage> frames, DSKMG_Param& param, OvlxImage& output,
+                       Progress progress)
+    : engine_(engine), param_(param), output_(output), progress_(progress) {
+    for (const _tag_RAWImage& frame : frames) capture_order_.push_back(frame.data);
+    set_.frames = std::move(frames);
+}
+
+CaptureRun::~CaptureRun() {
+    engine_.denoiser.abandon();
+    if (RunObserver* observer = RunObserver::of_this_thread()) observer->record = std::move(record_);
+}
+
+template <class Stage> auto CaptureRun::timed(const char* name, Stage&& stage) {
+    struct Clock {
+        ~Clock() {
+            const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
+            stages.push_back({name, taken.count()});
+        }
+        std::vector<StageTime>& stages;
+        const char* name;
+        std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
+    } const clock{record_.stages, name};
+    return stage();
+}
+
+int CaptureRun::run() {
+    const int prepared = timed("prepare", [&] { return preprocess_frames(); });
+    timed("lens shading", [&] { correct_exposures(); });
+    if (prepared != KEL_NYXE_OK) return fall_back(prepared);
+    if (const int answer = ask_caller(3))
+        return answer == KEL_NYXE_ERR_CANCELLED ? end_with(reference(), Ending::kNoPicture, answer) : answer;
+
+    const std::size_t darker = set_.hdr_frames.size() - 2; // the exposure next to the reference
+    copy_plane(set_.hdr_frames[darker].view(), set_.frames[darker].view());
+    lend(set_.frames[darker]);
+    if (const int result = timed("merge", [&] { return merge(); }))
+        return result == KEL_NYXE_ERR_CANCELLED ? result : fall_back(result);
+    if (ask_caller(7) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
+    timed("denoise", [&] {
+        take_back(set_.hdr_frames[darker], set_.frames[darker],
+                  denoised_share_below(param_.cameramode, set_.tuning.ai_intensity_low));
+    });
+
+    lend(merged());
+    timed("align", [&] { align(); });
+    if (ask_caller(10) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
+    timed("denoise", [&] { take_back_merged(); });
+    reduce_purple_param(merged(), param_.cameramode);
+    passed(11);
+    if (skip_fusion_) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
+
+    timed("sharpen", [&] { sharpen(); });
+    if (const int answer = ask_caller(14))
+        return answer == KEL_NYXE_ERR_CANCELLED ? end_with(merged(), Ending::kNoPicture, answer) : answer;
+    const int result = timed("fuse", [&] { return fuse(); });
+    if (engine_.ai_workmode == 2) timed("denoise", [&] { denoise_picture(); });
+    return result;
+}
+
+int CaptureRun::merge_alone() {
+    set_.tuning = config_ny_param(param_, set_.frames);
+    bring_to_working_bits(set_.frames);
+    param_.out_rect = {0, 0, set_.frames[0].width, set_.frames[0].height};
+    set_.mf_frames = set_.frames;
+    set_.hdr_frames = {set_.frames[0]};
+    make_gain_map();
+    const int result = timed("merge", [&] { return merge(); });
+    if (result == KEL_NYXE_OK) record_.ending = Ending::kMerged;
+    return result;
+}
+
+void CaptureRun::passed(int point) { PRAX_qv::logInfo(-1, "POINT%d", point); }
+
+int CaptureRun::ask_caller(int point) const {
+    const int answer = static_cast<int>(progress_.callback(0, 0, progress_.parameter));
+    if (answer == KEL_NYXE_ERR_CANCELLED) logPrint(PRAX_qv::kInfo, "%s return error code=%d", "check_cancel", answer);
+    passed(point);
+    return answer;
+}
+
+int CaptureRun::end_with(const _tag_RAWImage& frame, Ending ending, int result) {
+    copy_plane(frame.view(), output_frame().view());
+    wrote_output_ = true;
+    record_.ending = ending;
+    return result;
+}
+
+// The reference alone. It is noisier than a merged frame, but whole.
+int CaptureRun::fall_back(int result) {
+    logPrint(PRAX_qv::kWarning, "the picture is a single frame, error code=%d", result);
+    engine_.denoiser.abandon();
+    param_.out_rect = {0, 0, output_.width, output_.height};
+    const _tag_RAWImage& frame = reference();
+    cv::Mat samples = as_mat(frame);
+    scaleRaw(samples, samples, frame.depth, std::max(frame.adrc_gain, 1.0f)); // as in a merged frame
+    copy_plane(frame.view(), output_frame().view());
+    lend(frame);
+    timed("denoise", [&] { take_back(output_frame(), frame, set_.tuning.ai_intensity); });
+    return end_with(frame, Ending::kFallback, result);
+}
+
+_tag_RAWImage CaptureRun::output_frame() const {
+    _tag_RAWImage frame = reference();
+    frame.data = reinterpret_cast<std::uint16_t*>(output_.planes[0]);
+    frame.step = output_.pitches[0];
+    return frame;
+}
+
+} // namespace nyxe

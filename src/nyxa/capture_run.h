@@ -1,0 +1,94 @@
+// One run of the pipeline: from the frames of a capture to the picture.
+//
+// The burst of the longest exposure is merged into its sharpest frame, the reference. The darker exposures are aligned
+// to it and fused with it, so that lamps and windows keep their shape; a tone curve makes the picture. The denoiser
+// works beside the merge and beside the alignment, on frames that those stages leave alone:
+//
+//   frames of the next darker exposure   lent to the denoiser during the merge, then warped and fused
+//   mf_frames[0]                         receives the merge, lent to the denoiser during the alignment, then fused
+//   mf_frames[1..]                       scratch after the merge
+//   output plane                         keeps the merged frame with its noise for the back-fill, then the picture
+//   hdr_frames                           copies of both, of which thumbnails, homographies and ghost masks are made
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+#include "base/records.h"
+#include "nyxa/engine_state.h"
+#include "nyxa/merge.h"
+#include "nyxa/preprocess.h"
+#include "nyxa/raw_hdr.h"
+#include "nyxa/run_record.h"
+
+namespace nyxe {
+
+struct Progress {
+    KEL_NYXE_ProgressCallback callback; // never null
+    void* parameter;
+};
+
+class CaptureRun {
+public:
+    // `frames` are in capture order.
+    CaptureRun(Engine& engine, std::vector<_tag_RAWImage> frames, DSKMG_Param& param, OvlxImage& output,
+               Progress progress);
+    ~CaptureRun();
+    CaptureRun(const CaptureRun&) = delete;
+    CaptureRun& operator=(const CaptureRun&) = delete;
+
+    // Returns 0; 14 for a picture without the darker exposures; 6 when cancelled; or the code of the stage that failed,
+    // with the corrected reference as the picture. The picture is white-balanced and has 14 bits.
+    int run();
+
+    // Merges the frames, which are of one exposure, and does nothing more.
+    int merge_alone();
+
+    bool wrote_output() const { return wrote_output_; }
+    const _tag_RAWImage& reference() const { return set_.hdr_frames.back(); }
+
+private:
+    // The stages, in their order.
+    int preprocess_frames();
+    void correct_exposures();
+    int merge();
+    void align();
+    void take_back_merged();
+    void sharpen();
+    int fuse();
+    void denoise_picture();
+
+    // The denoiser beside them: frames are lent to it and taken back, with some of their noise.
+    void lend(const _tag_RAWImage& frame);
+    void take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain = 1);
+
+    void make_gain_map();
+    MergeMode choose_merge() const;
+    void blend_blue_highlights();
+
+    int ask_caller(int point) const;
+    static void passed(int point); // a marker in the log
+    int end_with(const _tag_RAWImage& frame, Ending ending, int result);
+    int fall_back(int result);
+    _tag_RAWImage& merged() { return set_.mf_frames[0]; }
+    _tag_RAWImage output_frame() const;
+
+    template <class Stage> auto timed(const char* name, Stage&& stage);
+
+    Engine& engine_;
+    DSKMG_Param& param_;
+    OvlxImage& output_;
+    Progress progress_;
+    std::vector<const std::uint16_t*> capture_order_; // the frames' samples
+    FrameSet set_;
+    cv::Mat gain_map_;
+    std::optional<RAW_HDR> hdr_;
+    bool skip_fusion_ = false;
+    float ex_dgain_ = 1; // what the merged frame was divided by for the denoiser
+    bool wrote_output_ = false;
+    RunRecord record_;
+};
+
+} // namespace nyxe

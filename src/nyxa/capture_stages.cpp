@@ -1,0 +1,218 @@
+// What happens to the frames in each stage of a run; capture_run.cpp says in which order.
+#include <algorithm>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/log.h"
+#include "base/mat.h"
+#include "base/parallel.h"
+#include "base/result.h"
+#include "mf/lens_shading.h"
+#include "mf/raw_filters.h"
+#include "mf/raw_scale.h"
+#include "nyxa/capture_run.h"
+#include "nyxa/noise_backfill.h"
+#include "vanto/raw_sharpen.h"
+
+namespace nyxe {
+
+namespace {
+
+using PRAX_qv::logPrint;
+
+constexpr float kDarkestUsable = -10; // stops below the reference; nothing but noise beyond
+
+bool is_one_of(int value, std::initializer_list<int> list) {
+    return std::find(list.begin(), list.end(), value) != list.end();
+}
+
+// How much of the denoised frame the merged one shows.
+int denoised_share(int cameramode, int share) {
+    switch (cameramode) {
+    case 2342: return std::max(share, 92);
+    case 517: return std::max(share, 95);
+    case 2344: return share >= 6 ? share - 5 : share;
+    case 2345: return share >= 16 ? share - 15 : share;
+    default: return share;
+    }
+}
+
+// The caller's parameter is a record whose third word may say where to put the reference.
+void report_reference(const Progress& progress, std::int32_t ref_idx) {
+    if (progress.parameter == nullptr) {
+        logPrint(PRAX_qv::kInfo, "user_data is nullptr");
+        return;
+    }
+    auto* place = static_cast<std::int32_t* const*>(progress.parameter)[2];
+    if (place == nullptr) return;
+    *place = ref_idx;
+    logPrint(PRAX_qv::kInfo, "user_data->ref_idx=%d", ref_idx);
+}
+
+} // namespace
+
+int CaptureRun::preprocess_frames() {
+    const int result = preprocess(set_, param_);
+    if (result == KEL_NYXE_OK)
+        report_reference(progress_, param_.ref_idx);
+    else
+        set_.hdr_frames = {set_.frames.back()}; // no bracket: the last frame has to do
+    const std::uint16_t* samples = result == KEL_NYXE_OK ? merged().data : reference().data;
+    const auto place = std::find(capture_order_.begin(), capture_order_.end(), samples);
+    record_.reference = static_cast<int>(place - capture_order_.begin());
+    passed(1);
+    return result;
+}
+
+void CaptureRun::make_gain_map() {
+    gain_map_.create(reference().height, reference().width, CV_16UC1);
+    lsc_resize(param_.lensShading, gain_map_, reference().bayer, reference().awb_gain);
+}
+
+void CaptureRun::correct_exposures() {
+    make_gain_map();
+    for (const _tag_RAWImage& frame : set_.hdr_frames) apply_lsc_digitalgain(frame, gain_map_);
+    passed(2);
+}
+
+MergeMode CaptureRun::choose_merge() const {
+    const RunObserver* observer = RunObserver::of_this_thread();
+    if (observer != nullptr && observer->merge) return *observer->merge;
+    if (engine_.use_plexo) return MergeMode::kPlexo;
+    const int mode = param_.cameramode;
+    const bool by_patches = is_one_of(mode, {513, 514, 2315, 2317, 2322, 2323, 2326, 2327, 2331, 2332, 2333, 2334}) ||
+                            (mode == 2330 && param_.camerastate == 2);
+    return by_patches ? MergeMode::kMfImpl : MergeMode::kVanto;
+}
+
+int CaptureRun::merge() {
+    bool b_dgain_clip = false;
+    MergeJob job = {.engine = engine_,
+                    .frames = set_.mf_frames,
+                    .count = static_cast<int>(set_.mf_frames.size()),
+                    .gain_map = gain_map_,
+                    .param = param_,
+                    .tuning = set_.tuning,
+                    .output = output_,
+                    .callback = progress_.callback,
+                    .callback_parameter = progress_.parameter,
+                    .digital_gain = 1};
+    const MergeMode mode = choose_merge();
+    int result = multi_frames_denoise(job, mode, ex_dgain_, b_dgain_clip);
+    const RunObserver* observer = RunObserver::of_this_thread();
+    const bool insists = observer != nullptr && observer->merge;
+    if (result == kUnavailable && mode != MergeMode::kMfImpl && !insists) {
+        logPrint(PRAX_qv::kWarning, "merge %d is not available, the frames are merged on the processor",
+                 static_cast<int>(mode));
+        result = multi_frames_denoise(job, MergeMode::kMfImpl, ex_dgain_, b_dgain_clip);
+    }
+    wrote_output_ |= result == KEL_NYXE_OK;
+    passed(5);
+    return result;
+}
+
+void CaptureRun::align() {
+    const bool linear = param_.camerastate == 3 || param_.camerastate == 6;
+    hdr_.emplace(set_.hdr_frames, static_cast<int>(set_.hdr_frames.size()), engine_.ai_workmode, !linear,
+                 param_.faceInfo, set_.tuning);
+    int skip_fusion = 0;
+    hdr_->get_warp_matrix(skip_fusion);
+    skip_fusion_ = skip_fusion != 0;
+    if (skip_fusion_) return;
+    hdr_->deghost_hardmask(set_.tuning);
+    if (set_.tuning.raw_blend) blend_blue_highlights();
+    hdr_->raw_warp(set_.frames, set_.mf_frames, param_.out_rect, set_.tuning);
+    hdr_->pre_linear_fusion();
+    passed(9);
+}
+
+// Blue lamps look purple when red and blue clip apart: there the darkest exposure is corrected with warmer gains.
+void CaptureRun::blend_blue_highlights() {
+    const _tag_RAWImage& darkest = set_.frames[0];
+    const float warmer[3] = {darkest.awb_gain[0] * 1.1f, darkest.awb_gain[1], darkest.awb_gain[2] * 0.92f};
+    lsc_resize(param_.lensShading, gain_map_, darkest.bayer, warmer);
+    apply_lsc_digitalgain(darkest, gain_map_);
+    cv::Mat mask;
+    cv::resize(hdr_->blue_mask, mask, {darkest.width / 2, darkest.height / 2}, 0, 0, cv::INTER_LINEAR);
+    parallel_rows(darkest.height, darkest.width, [&](int y) {
+        std::uint16_t* out = darkest.view().row(y);
+        const std::uint16_t* plain = set_.hdr_frames[0].view().row(y);
+        const auto* share = mask.ptr<std::uint8_t>(y / 2);
+        for (int x = 0; x < darkest.width; ++x)
+            out[x] = static_cast<std::uint16_t>((share[x / 2] * out[x] + (255 - share[x / 2]) * plain[x]) >> 8);
+    });
+}
+
+void CaptureRun::lend(const _tag_RAWImage& frame) {
+    if (engine_.ai_workmode == 1) engine_.denoiser.start(frame);
+}
+
+// Waits for the denoiser. `noisy` is the frame as it was, and `gain` what the lent one has been divided by since.
+void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain) {
+    const int result = engine_.denoiser.finish();
+    if (result != KEL_NYXE_OK) {
+        logPrint(PRAX_qv::kError, "a frame keeps its noise, error code=%d", result);
+        copy_plane(noisy.view(), frame.view());
+        return;
+    }
+    cv::Mat samples = as_mat(frame);
+    if (gain != 1) scaleRaw(samples, samples, frame.depth, gain);
+    if (engine_.ai_workmode == 1) backfill_raw_noise(noisy, frame, std::clamp(denoise_intensity, 0, 100));
+}
+
+void CaptureRun::take_back_merged() {
+    effect_param& tuning = set_.tuning;
+    if (is_one_of(param_.cameramode, {5393, 5394}) && param_.faceInfo.face_cnt > 0) {
+        tuning.ai_intensity -= 5;
+        tuning.sharpness += 40;
+    }
+    cv::Mat noisy = as_mat(output_frame());
+    if (is_one_of(param_.cameramode, {5385, 5388}) && engine_.ai_workmode == 1) {
+        cv::Mat work;
+        raw_GIC(noisy, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
+    }
+    tuning.ai_intensity = denoised_share(param_.cameramode, tuning.ai_intensity);
+    take_back(output_frame(), merged(), tuning.ai_intensity, ex_dgain_);
+}
+
+void CaptureRun::sharpen() {
+    const int sharpness = set_.tuning.sharpness;
+    logPrint(PRAX_qv::kInfo, "%s %d\n", "sharpness:", sharpness);
+    const _tag_RAWImage& frame = merged();
+    if (sharpness >= 1) {
+        KVANTO_RawSharpen(frame.view(), output_frame().view(), frame.bayer, frame.depth, sharpness);
+        copy_plane(output_frame().view(), frame.view());
+    }
+    passed(12);
+}
+
+int CaptureRun::fuse() {
+    if (set_.frames[0].ev < kDarkestUsable) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
+    cv::Mat picture = as_mat(output_frame());
+    int fusion_failed = 0;
+    const int result = hdr_->linearfusion_vantoplus(merged(), picture, fusion_failed);
+    if (fusion_failed != 0) {
+        logPrint(PRAX_qv::kInfo, "linearfusion_vantoplus return error code=%d", result);
+        return fall_back(KEL_NYXE_OK);
+    }
+    passed(15);
+    if (result != KEL_NYXE_OK && result != KEL_NYXE_MERGED_NOT_FUSED) {
+        logPrint(PRAX_qv::kError, "the exposures are not fused, error code=%d", result);
+        return end_with(merged(), Ending::kMerged, KEL_NYXE_MERGED_NOT_FUSED);
+    }
+    record_.ending = result == KEL_NYXE_OK ? Ending::kFused : Ending::kMerged;
+    return result;
+}
+
+void CaptureRun::denoise_picture() {
+    copy_plane(output_frame().view(), merged().view());
+    engine_.denoiser.start(output_frame());
+    if (const int result = engine_.denoiser.finish(); result != KEL_NYXE_OK) {
+        logPrint(PRAX_qv::kError, "the picture keeps its noise, error code=%d", result);
+        copy_plane(merged().view(), output_frame().view());
+        return;
+    }
+    backfill_raw_noise(merged(), output_frame(), std::clamp(set_.tuning.ai_intensity, 0, 100));
+}
+
+} // namespace nyxe
