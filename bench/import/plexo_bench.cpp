@@ -115,6 +115,7 @@ int main() {
 
     const double speed = copy_speed();
     std::printf("%d frames of %d x %d: %.0f ms\n", kFrames, kWidth, kHeight, whole);
+    std::printf("GPU memory: %.0f MiB\n", static_cast<double>(opencl_probe::peak_memory()) / (1 << 20));
     std::printf("copy: %.1f GB/s read and written\n\n", speed * 1e-6);
     std::printf("%-42s %8s %10s %10s %8s\n", "kernel", "launches", "ms each", "copy ms", "share");
     for (const auto& [name, time] : best) {

@@ -50,6 +50,8 @@ TEST_F(GpuFailure, IsReportedWhereverItHappens) {
     const std::vector<std::uint16_t> good = output;
     const int calls = opencl_probe::calls();
     ASSERT_GT(calls, 100);
+    // 500 MiB for 12 megapixels.
+    EXPECT_LT(opencl_probe::peak_memory() / (kWidth * kHeight), 41u);
 
     // Shared memory takes its own road, so both are tried. A failure may be harmless, such as that of a release: then
     // the picture is there.

@@ -4,6 +4,7 @@
 #define CL_USE_DEPRECATED_OPENCL_1_2_APIS
 #include <CL/cl.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <map>
@@ -21,6 +22,42 @@ bool fails() { return ++call_count == failing_call; }
 template <class Function> Function real(const char* name) {
     static void* const library = dlopen("libOpenCL.so.1", RTLD_NOW | RTLD_LOCAL);
     return reinterpret_cast<Function>(dlsym(library, name));
+}
+
+class Memory {
+public:
+    void add(cl_mem buffer, std::size_t size) {
+        const std::lock_guard lock(mutex_);
+        sizes_[buffer] = size;
+        now_ += size;
+        peak_ = std::max(peak_, now_);
+    }
+    void remove(cl_mem object) {
+        const std::lock_guard lock(mutex_);
+        const auto found = sizes_.find(object);
+        if (found == sizes_.end()) return; // an image or a part of a buffer
+        now_ -= found->second;
+        sizes_.erase(found);
+    }
+    std::size_t peak() {
+        const std::lock_guard lock(mutex_);
+        return peak_;
+    }
+    void restart() {
+        const std::lock_guard lock(mutex_);
+        peak_ = now_;
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<cl_mem, std::size_t> sizes_;
+    std::size_t now_ = 0;
+    std::size_t peak_ = 0;
+};
+
+Memory& memory() {
+    static Memory instance;
+    return instance;
 }
 
 struct Measurement {
@@ -90,7 +127,6 @@ PASS_ALWAYS(clReleaseContext, (cl_context context), (context))
 PASS_ALWAYS(clReleaseCommandQueue, (cl_command_queue queue), (queue))
 PASS_ALWAYS(clReleaseProgram, (cl_program program), (program))
 PASS_ALWAYS(clReleaseKernel, (cl_kernel kernel), (kernel))
-PASS_ALWAYS(clReleaseMemObject, (cl_mem memory), (memory))
 
 PASS_CREATION(cl_context, clCreateContext,
               (const cl_context_properties* properties, cl_uint count, const cl_device_id* devices,
@@ -103,8 +139,6 @@ PASS_CREATION(cl_program, clCreateProgramWithBinary,
               (cl_context context, cl_uint count, const cl_device_id* devices, const size_t* sizes,
                const unsigned char** binaries, cl_int* binary_status, cl_int* status),
               (context, count, devices, sizes, binaries, binary_status, status))
-PASS_CREATION(cl_mem, clCreateBuffer, (cl_context context, cl_mem_flags flags, size_t size, void* host, cl_int* status),
-              (context, flags, size, host, status))
 PASS_CREATION(cl_mem, clCreateSubBuffer,
               (cl_mem buffer, cl_mem_flags flags, cl_buffer_create_type type, const void* region, cl_int* status),
               (buffer, flags, type, region, status))
@@ -116,6 +150,22 @@ PASS_CREATION(void*, clEnqueueMapBuffer,
               (cl_command_queue queue, cl_mem memory, cl_bool blocking, cl_map_flags flags, size_t offset, size_t size,
                cl_uint waits, const cl_event* wait, cl_event* event, cl_int* status),
               (queue, memory, blocking, flags, offset, size, waits, wait, event, status))
+
+cl_mem clCreateBuffer(cl_context context, cl_mem_flags flags, size_t size, void* host, cl_int* status) {
+    if (fails()) {
+        if (status != nullptr) *status = CL_OUT_OF_RESOURCES;
+        return nullptr;
+    }
+    cl_mem buffer = REAL(clCreateBuffer)(context, flags, size, host, status);
+    memory().add(buffer, size);
+    return buffer;
+}
+
+cl_int clReleaseMemObject(cl_mem object) {
+    memory().remove(object);
+    const cl_int status = REAL(clReleaseMemObject)(object);
+    return fails() ? CL_OUT_OF_RESOURCES : status;
+}
 
 cl_kernel clCreateKernel(cl_program program, const char* name, cl_int* status) {
     if (fails()) {
@@ -154,9 +204,12 @@ namespace opencl_probe {
 void fail_call(int number) {
     failing_call = number;
     call_count = 0;
+    memory().restart();
 }
 
 int calls() { return call_count; }
+
+std::size_t peak_memory() { return memory().peak(); }
 
 void measure_kernels() {
     const std::lock_guard lock(measurement().mutex);

@@ -1,7 +1,8 @@
-// An OpenCL library that passes every call on to the real one, counts the calls, lets one of them fail and measures
-// kernels.
+// An OpenCL library that passes every call on to the real one, counts the calls and the memory, lets one of them fail
+// and measures kernels.
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,9 @@ namespace opencl_probe {
 // 0: none does. Objects are released all the same.
 void fail_call(int number);
 int calls();
+
+// The most bytes that buffers took together since fail_call().
+std::size_t peak_memory();
 
 struct KernelTime {
     std::string kernel;
