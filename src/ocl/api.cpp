@@ -54,10 +54,13 @@ public:
             return;
         }
         log_line("Info: dlopen libvndksupport.so failed.\n");
+#ifdef __ANDROID__
         opencl_ = dlopen("libOpenCL.so", kLoadFlags);
-#ifndef __ANDROID__
-        // The name without a version comes with development packages only.
-        if (opencl_ == nullptr) opencl_ = dlopen("libOpenCL.so.1", kLoadFlags);
+#else
+        // The library that chooses among installed drivers forgets its memory when it is unloaded, so it stays. Its
+        // name without a version comes with development packages only.
+        for (const char* name : {"libOpenCL.so", "libOpenCL.so.1"})
+            if (opencl_ == nullptr) opencl_ = dlopen(name, kLoadFlags | RTLD_NODELETE);
 #endif
         if (opencl_ == nullptr)
             log_line("Error: dlopen libOpenCL.so failed.\n");
