@@ -10,8 +10,6 @@ namespace {
 
 constexpr int kFullWeight = 1024; // of a frame in the accumulator
 
-constexpr int quarters(int cols) { return (cols + 3) / 4; } // work items of four columns each
-
 void OclMfUploadLscTable(OclMfState& state) {
     const plexo_tuning& param = state.param;
     const int points = param.lscRows * param.lscCols;
@@ -30,16 +28,6 @@ void lens_shade_kernel_ocl(OclMfState& state) {
     state.env.launch("Knl_lenshade", "lens_shade_kernel_ocl", {param.halfCols, param.halfRows}, {256, 1},
                      state.lscTable, state.lscTable.pitch, state.lscMap, state.lscMap.pitch, param.halfCols,
                      param.halfRows, xmul, ymul, kNoBorder, kNoBorder);
-}
-
-// What noise alone would make of a difference to the reference, for each pixel.
-void measure_reference_noise(OclMfState& state) {
-    const OclMem& sum = state.boxSum;
-    const OclMem& noise = state.noiseRef;
-    state.env.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(sum.cols), sum.rows}, {16, 8},
-                     state.lumRef, state.lumRef.pitch, sum, sum.pitch, sum.cols, sum.rows);
-    state.env.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {quarters(noise.cols), noise.rows}, {64, 1}, sum,
-                     sum.pitch, noise, noise.pitch, noise.cols, noise.rows, state.param.noiseA, state.param.noiseB);
 }
 
 void start_accumulator(OclMfState& state) {
@@ -75,7 +63,7 @@ void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef) {
     demosaic(state);
     if (isRef) {
         OclFlowPrepareRef(state);
-        measure_reference_noise(state);
+        expect_noise(state, 1);
         start_accumulator(state);
     } else {
         OclCalGrayImg(state);

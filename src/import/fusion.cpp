@@ -1,7 +1,62 @@
 // Adds a frame to the accumulator where it shows what the reference shows.
+#include <algorithm>
+#include <vector>
+
 #include "import/stages.h"
 
 namespace nyxe::plexo {
+namespace {
+
+constexpr int quarters(int cols) { return (cols + 3) / 4; } // work items of four columns each
+
+constexpr int kRowStep = 32;
+
+// Every 32nd row of an image.
+template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) {
+    OclMem sparse = image;
+    sparse.rows = image.rows / kRowStep;
+    sparse.pitch = image.pitch * kRowStep;
+    std::vector<T> samples(static_cast<std::size_t>(sparse.rows) * sparse.cols);
+    sparse.OclMemRead(env, samples.data(), sizeof(T) * sparse.cols);
+    return samples;
+}
+
+// How much two frames really differ by noise, against the sensor's noise model. Most of a scene stands still, so it is
+// the median over many short runs of pixels.
+float measured_noise(OclMfState& state) {
+    constexpr std::size_t kRun = 64;
+    constexpr float kLeast = 0.02f; // a burst without noise still has rounding errors
+    constexpr float kMost = 0.5f;   // the model is generous: what differs more has moved
+    const std::vector<std::int32_t> difference = read_sparse<std::int32_t>(state.env, state.diff);
+    const std::vector<float> expected = read_sparse<float>(state.env, state.noiseRef);
+    std::vector<float> ratios;
+    for (std::size_t run = 0; run + kRun <= difference.size(); run += kRun) {
+        float found = 0;
+        float model = 0;
+        for (std::size_t i = run; i < run + kRun; ++i) {
+            found += static_cast<float>(difference[i]);
+            model += expected[i];
+        }
+        ratios.push_back(found / model);
+    }
+    if (state.env.failed() || ratios.empty()) return kMost;
+    const auto middle = ratios.begin() + static_cast<std::ptrdiff_t>(ratios.size() / 2);
+    std::nth_element(ratios.begin(), middle, ratios.end());
+    return std::clamp(*middle, kLeast, kMost);
+}
+
+} // namespace
+
+void expect_noise(OclMfState& state, float scale) {
+    const OclMem& sum = state.boxSum;
+    const OclMem& noise = state.noiseRef;
+    state.env.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(sum.cols), sum.rows}, {16, 8},
+                     state.lumRef, state.lumRef.pitch, sum, sum.pitch, sum.cols, sum.rows);
+    state.env.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {quarters(noise.cols), noise.rows}, {64, 1}, sum,
+                     sum.pitch, noise, noise.pitch, noise.cols, noise.rows, state.param.noiseA * scale,
+                     state.param.noiseB * scale);
+    state.noise_measured = scale != 1;
+}
 
 void warp_diff_kernel_ocl(OclMfState& state) {
     OclEnv& env = state.env;
@@ -13,13 +68,14 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     env.launch("Knl_warp_diff", "warp_diff_kernel_ocl", {lum.cols, lum.rows}, {32, 16}, lum, lum.pitch, lum.cols,
                lum.rows, flow, flow.pitch, last_row, last_column, kHalf, 1.0f, state.lumRef, state.diff, lum.pitch,
                lum.cols, lum.rows);
+    if (!state.noise_measured) expect_noise(state, measured_noise(state));
 
-    const WorkSize quarters = {(lum.cols + 3) / 4, lum.rows};
-    env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", quarters, {32, 1}, state.diff, lum.pitch, state.boxSum,
+    const WorkSize size = {quarters(lum.cols), lum.rows};
+    env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", size, {32, 1}, state.diff, lum.pitch, state.boxSum,
                lum.pitch, lum.cols, lum.rows);
     // From here on the luminance is gone: the weights take its place.
-    env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", quarters, {128, 4}, state.boxSum, state.noiseRef,
-               lum.pitch, state.weight, lum.pitch, lum.cols, lum.rows);
+    env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", size, {128, 4}, state.boxSum, state.noiseRef, lum.pitch,
+               state.weight, lum.pitch, lum.cols, lum.rows);
 
     constexpr int kFull = 1; // a vector of the flow stands for two pixels each way, and is half as long
     const OclMem& luma = state.lumaY;

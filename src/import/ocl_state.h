@@ -59,8 +59,9 @@ struct OclMfState : Images {
     explicit OclMfState(OclEnv& environment) : env(environment) {}
 
     OclEnv& env;
-    plexo_tuning param; // of this run
-    bool isRef = false; // the frame being processed is the reference
+    plexo_tuning param;          // of this run
+    bool isRef = false;          // the frame being processed is the reference
+    bool noise_measured = false; // noiseRef stands for the noise of this burst, not of the sensor's model
 
     void release();
 };

@@ -25,6 +25,9 @@ void OclCalGrayImg(OclMfState& state);
 // grayRef and grayCur to `flow`; zero where the frame is too small for a search.
 void OclDenseFlow(OclMfState& state);
 
+// From lumRef to noiseRef: how much noise alone makes two frames differ, `scale` times the sensor's noise model.
+void expect_noise(OclMfState& state, float scale);
+
 // Adds the current frame, moved by `flow`, to `accum`, less where it differs from the reference.
 void warp_diff_kernel_ocl(OclMfState& state);
 

@@ -71,16 +71,17 @@ kernel void Knl_Box_7x7_step1(global const int* pSrc, int src_step, global int* 
     if (x < cols && y < rows) vstore4(row_sum_int(pSrc + y * src_step, x, cols), 0, pDst + y * dst_step + x);
 }
 
-// How much of the frame counts, 0 to 1024: all of it where the difference is noise, nothing where it is much more.
+// How much of the frame counts, 0 to 1024: all of it where the difference is noise, nothing where it is far more. The
+// steep curve keeps faint ghosts out without a loss where nothing moves.
 kernel void Knl_Box_7x7_step2(global const int* src, global const float* ref, int src_step, global short* pDst,
                               int dst_step, int cols, int rows) {
     const int x = get_global_id(0) * 4;
     const int y = get_global_id(1);
     if (x >= cols || y >= rows) return;
     const float4 noise = vload4(0, ref + y * src_step + x);
-    const float4 difference = window_mean(src, src_step, x, y, rows);
-    const float4 weight = noise / (noise + difference);
-    vstore4(convert_short4(weight * 1024.0f + 0.5f), 0, pDst + y * dst_step + x);
+    const float4 excess = window_mean(src, src_step, x, y, rows) / (2.5f * noise); // 1: counts half
+    const float4 square = excess * excess;
+    vstore4(convert_short4(1024.0f / (1.0f + square * square) + 0.5f), 0, pDst + y * dst_step + x);
 }
 
 // Starts the sum with the reference: 1024 of it at every pixel.
