@@ -1,5 +1,6 @@
 // Takes the picture with the engine's own parameters, which the exported functions keep fixed.
 #include <chrono>
+#include <cmath>
 
 #include "api/frame_record.h"
 #include "api/input_check.h"
@@ -32,9 +33,15 @@ DSKMG_Param parameters(const Capture& capture, const Options& options) {
     return param;
 }
 
-// What the exported functions check on their road.
-int check(Capture& capture) {
+float exposure(const CapturedFrame& frame) { return frame.info.shutter * frame.info.sensorGain * frame.info.ispGain; }
+
+// What the exported functions check on their road, and that a merge alone gets frames that fit together.
+int check(Capture& capture, bool only_merge) {
     if (capture.frames.size() < 2) return NYXE_REFUSE("a capture of %zu frames", capture.frames.size());
+    const float first = exposure(capture.frames[0]);
+    for (const CapturedFrame& frame : capture.frames)
+        if (only_merge && std::abs(exposure(frame) / first - 1) > 0.05f)
+            return NYXE_REFUSE("frames of several exposures for a merge alone");
     for (std::size_t i = 0; i < capture.frames.size(); ++i) {
         const OvlxImage image = capture.descriptor(static_cast<int>(i));
         if (const int result = check_raw_image(image, "a frame")) return result;
@@ -47,7 +54,7 @@ int check(Capture& capture) {
 
 Shot shoot_with_engine(Capture& capture, const Options& options) {
     Shot shot;
-    shot.result = check(capture);
+    shot.result = check(capture, options.only_merge);
     if (shot.result != KEL_NYXE_OK) return shot;
     DSKMG_Param param = parameters(capture, options);
     WorkingMemory memory;
