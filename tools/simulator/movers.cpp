@@ -40,7 +40,8 @@ template <class Pick> void draw_figure(Canvas& canvas, float time, Pick&& pick) 
     }
     canvas.line({middle + 0.02f, 0.25f}, {middle + swing * 0.9f, 0.52f}, 0.05f, pick(coat * 1.2f));
     canvas.ellipse({middle, 0.1f}, {0.052f, 0.07f}, 0, pick(skin));
-    canvas.ellipse({middle - 0.01f, 0.07f}, {0.057f, 0.05f}, 0, pick(hair));
+    canvas.ellipse({middle - 0.012f, 0.055f}, {0.055f, 0.034f}, 0, pick(hair));
+    canvas.ellipse({middle + 0.03f, 0.1f}, {0.006f, 0.008f}, 0, pick(hair));
 }
 
 } // namespace

@@ -62,8 +62,8 @@ void street(Canvas& canvas) {
         const float depth = 0.35f / (v - kHorizon + 0.16f); // cobbles shrink with distance
         const float row = std::floor(v * 34 * depth), along = u * 17 * depth + (static_cast<int>(row) & 1 ? 0.5f : 0);
         const float s = std::abs(along - std::floor(along) - 0.5f), t = std::abs(v * 34 * depth - row - 0.5f);
-        const float joint = std::max(s, t) > 0.43f ? 0.45f : 1;
-        return Colour(1, 1, 1) * (joint * grain(x, y, 0.95f, 3));
+        const float joint = std::max(s, t) > 0.43f ? 0.35f : 1;
+        return Colour(1, 1, 1) * (joint * grain(x, y, 0.6f, 3));
     });
 }
 
