@@ -6,6 +6,8 @@
 #include <cmath>
 #include <random>
 
+#include "OpticalFlow/camera_motion.h"
+
 namespace nyxe {
 
 namespace {
@@ -20,127 +22,56 @@ constexpr double kTight = 1.0; // and between a pair and the final map
 constexpr double kMostStretch = 0.05;
 constexpr double kMostTurn = 0.07; // radians: 4 degrees
 
-// What to expect before any point is seen, with coordinates of -1..1 over the longer side of the image. Points that
-// crowd in one lit corner of the picture say little about turn, zoom, shear and perspective; these keep the rest of the
-// picture in place then.
 constexpr double kPointError = 0.3; // pixels
-constexpr double kTurnSpread = 0.02;
-constexpr double kAffineSpread = 0.002;
-constexpr double kPerspectiveSpread = 0.003;
-
-// a b tx, c d ty, px py: x' = (a x + b y + tx) / (1 - px x - py y), y' likewise.
-using Model = cv::Vec<double, 8>;
 
 struct UnitPair {
     cv::Point2d from, to;
 };
 
-// Normal equations of a weighted least-squares fit.
-class Equations {
-public:
-    void add(const Model& factors, double value, double weight) {
-        const Model weighted = factors * weight;
-        for (int i = 0; i < 8; ++i)
-            for (int j = 0; j <= i; ++j) left_(i, j) += weighted[i] * factors[j];
-        right_ += weighted * value;
-    }
-    Model solve() {
-        for (int i = 0; i < 8; ++i)
-            for (int j = 0; j < i; ++j) left_(j, i) = left_(i, j);
-        return left_.solve(right_, cv::DECOMP_CHOLESKY);
-    }
-
-private:
-    cv::Matx<double, 8, 8> left_ = cv::Matx<double, 8, 8>::zeros();
-    Model right_ = Model::all(0);
-};
-
-// The search, in coordinates of -1..1 over the longer side of the image.
-class Search {
-public:
-    Search(const std::vector<PointPair>& pairs, cv::Size size)
-        : centre_(0.5 * (size.width - 1), 0.5 * (size.height - 1)), unit_(0.5 * std::max(size.width, size.height)) {
-        for (const PointPair& pair : pairs) pairs_.push_back({in_units(pair.reference), in_units(pair.frame)});
-    }
-
-    std::vector<UnitPair> run();
-    Model calcPerspectiveMatrix(const std::vector<UnitPair>& pairs) const;
-    Homography in_pixels(const Model& m) const;
-
-private:
-    cv::Point2d in_units(cv::Point2f p) const { return (cv::Point2d(p) - centre_) / unit_; }
-    std::vector<UnitPair> supporters(const Model& model, double tolerance) const;
-
-    cv::Point2d centre_;
-    double unit_;
-    std::vector<UnitPair> pairs_;
-};
-
-Model Search::calcPerspectiveMatrix(const std::vector<UnitPair>& pairs) const {
-    Equations equations;
-    const double error = kPointError / unit_;
-    const double turn = std::pow(error / kTurnSpread, 2);
-    const double affine = std::pow(error / kAffineSpread, 2);
-    const double perspective = std::pow(error / kPerspectiveSpread, 2);
-    equations.add({0, 1, 0, -1, 0, 0, 0, 0}, 0, turn);
-    equations.add({1, 0, 0, 0, 1, 0, 0, 0}, 2, affine);
-    equations.add({1, 0, 0, 0, -1, 0, 0, 0}, 0, affine);
-    equations.add({0, 1, 0, 1, 0, 0, 0, 0}, 0, affine);
-    equations.add({0, 0, 0, 0, 0, 0, 1, 0}, 0, perspective);
-    equations.add({0, 0, 0, 0, 0, 0, 0, 1}, 0, perspective);
+Motion calcPerspectiveMatrix(const std::vector<UnitPair>& pairs, double error) {
+    MotionEquations equations(error);
     for (const auto& [from, to] : pairs) {
-        equations.add({from.x, from.y, 1, 0, 0, 0, from.x * to.x, from.y * to.x}, to.x, 1);
-        equations.add({0, 0, 0, from.x, from.y, 1, from.x * to.y, from.y * to.y}, to.y, 1);
+        equations.add({from.x, from.y, 1, 0, 0, 0, from.x * to.x, from.y * to.x}, to.x);
+        equations.add({0, 0, 0, from.x, from.y, 1, from.x * to.y, from.y * to.y}, to.y);
     }
     return equations.solve();
 }
 
-std::vector<UnitPair> Search::supporters(const Model& m, double tolerance) const {
+std::vector<UnitPair> supporters(const std::vector<UnitPair>& pairs, const Motion& motion, double tolerance) {
     std::vector<UnitPair> result;
-    const double limit = std::pow(tolerance / unit_, 2);
-    for (const UnitPair& pair : pairs_) {
-        const cv::Point2d& p = pair.from;
-        const double w = 1 - m[6] * p.x - m[7] * p.y;
-        const cv::Point2d mapped((m[0] * p.x + m[1] * p.y + m[2]) / w, (m[3] * p.x + m[4] * p.y + m[5]) / w);
-        const cv::Point2d apart = mapped - pair.to;
-        if (apart.dot(apart) <= limit) result.push_back(pair);
+    for (const UnitPair& pair : pairs) {
+        const cv::Point2d apart = move_point(motion, pair.from) - pair.to;
+        if (apart.dot(apart) <= tolerance * tolerance) result.push_back(pair);
     }
     return result;
 }
 
 // The largest group of pairs that agree.
-std::vector<UnitPair> Search::run() {
+std::vector<UnitPair> largest_agreement(const std::vector<UnitPair>& pairs, double pixel) {
+    const double error = kPointError * pixel;
     std::minstd_rand random;
     std::vector<UnitPair> best;
     std::size_t most_loose = 0;
     double guesses = kMaxGuesses;
     for (int i = 0; i < guesses; ++i) {
-        const UnitPair& first = pairs_[random() % pairs_.size()];
-        const UnitPair& second = pairs_[random() % pairs_.size()];
-        std::vector<UnitPair> group = supporters(calcPerspectiveMatrix({first, second}), kLoose);
+        const UnitPair& first = pairs[random() % pairs.size()];
+        const UnitPair& second = pairs[random() % pairs.size()];
+        std::vector<UnitPair> group = supporters(pairs, calcPerspectiveMatrix({first, second}, error), kLoose * pixel);
         if (group.size() <= most_loose) continue;
         most_loose = group.size();
         for (const double tolerance : {kLoose, 0.5 * (kLoose + kTight), kTight, kTight})
-            group = supporters(calcPerspectiveMatrix(group), tolerance);
+            group = supporters(pairs, calcPerspectiveMatrix(group, error), tolerance * pixel);
         if (group.size() <= best.size()) continue;
         best = std::move(group);
         // Enough guesses to have drawn two good pairs at least once, but for one time in a thousand.
-        const double share = static_cast<double>(best.size()) / static_cast<double>(pairs_.size());
+        const double share = static_cast<double>(best.size()) / static_cast<double>(pairs.size());
         guesses = std::min<double>(kMaxGuesses, std::log(0.001) / std::log1p(-std::min(share * share, 0.999)));
     }
     return best;
 }
 
-Homography Search::in_pixels(const Model& m) const {
-    const cv::Matx33d to_units(1 / unit_, 0, -centre_.x / unit_, 0, 1 / unit_, -centre_.y / unit_, 0, 0, 1);
-    const cv::Matx33d to_pixels(unit_, 0, centre_.x, 0, unit_, centre_.y, 0, 0, 1);
-    const cv::Matx33d h = to_pixels * cv::Matx33d(m[0], m[1], m[2], m[3], m[4], m[5], -m[6], -m[7], 1) * to_units;
-    Homography result;
-    for (int i = 0; i < 9; ++i) result[static_cast<std::size_t>(i)] = h.val[i] / h.val[8];
-    return result;
-}
+} // namespace
 
-// Whether the picture stays upright, nearly unscaled and nearly unsheared.
 bool ransac_check_model(const Homography& h, cv::Size size) {
     const cv::Point2d right(size.width, 0);
     const cv::Point2d down(0, size.height);
@@ -156,16 +87,18 @@ bool ransac_check_model(const Homography& h, cv::Size size) {
            keeps(corners[3].y - corners[1].y, corners[3].x - corners[1].x, size.height);
 }
 
-} // namespace
-
 std::optional<Homography> ransac_homography(const std::vector<PointPair>& pairs, cv::Size size) {
     if (std::ssize(pairs) < kLeastPairs) return std::nullopt;
-    Search search(pairs, size);
-    const std::vector<UnitPair> agreed = search.run();
+    const UnitPlane plane(size);
+    std::vector<UnitPair> in_units;
+    for (const PointPair& pair : pairs)
+        in_units.push_back({plane.from_pixels(pair.reference), plane.from_pixels(pair.frame)});
+    const double pixel = 1 / plane.unit();
+    const std::vector<UnitPair> agreed = largest_agreement(in_units, pixel);
     if (std::ssize(agreed) < kLeastPairs ||
         static_cast<double>(agreed.size()) < kLeastShare * static_cast<double>(pairs.size()))
         return std::nullopt;
-    const Homography homography = search.in_pixels(search.calcPerspectiveMatrix(agreed));
+    const Homography homography = plane.to_pixels(calcPerspectiveMatrix(agreed, kPointError * pixel));
     return ransac_check_model(homography, size) ? std::optional(homography) : std::nullopt;
 }
 

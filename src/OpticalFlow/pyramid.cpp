@@ -51,8 +51,8 @@ Gradients calcGradientXY(const cv::Mat& image) {
             auto* gx = gradients.x.ptr<std::int8_t>(y);
             auto* gy = gradients.y.ptr<std::int8_t>(y);
             for (int x = 0; x < width; ++x) {
-                gx[x] = static_cast<std::int8_t>((v[x + 1] - v[x - 1]) >> 3);
-                gy[x] = static_cast<std::int8_t>((d[x - 1] + 2 * d[x] + d[x + 1]) >> 3);
+                gx[x] = static_cast<std::int8_t>((v[x + 1] - v[x - 1] + 4) >> 3);
+                gy[x] = static_cast<std::int8_t>((d[x - 1] + 2 * d[x] + d[x + 1] + 4) >> 3);
             }
         }
     });

@@ -4,9 +4,8 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "OpticalFlow/RANSAC.h"
-#include "OpticalFlow/Track.h"
 #include "OpticalFlow/align.h"
+#include "OpticalFlow/registration.h"
 #include "base/log.h"
 #include "base/parallel.h"
 #include "imgext/imgext.h"
@@ -57,22 +56,19 @@ void RAW_HDR::get_warp_matrix(int& skip_fusion) {
         list->resize(count);
     for (std::size_t i = 0; i < count; ++i) make_thumbnails(i);
 
-    const ReferenceFeatures reference = track_features(scaled_grays[last]);
-    PRAX_qv::logPrint(PRAX_qv::kDebug, "ref img valid point =%d ", static_cast<int>(reference.points.size()));
-    for (std::size_t i = 0; i < last; ++i) {
+    const Registration reference(scaled_grays[last]);
+    parallel_each(ref_id, [&](int exposure) {
+        const auto i = static_cast<std::size_t>(exposure);
         calcHistMatchLut(scaled_grays[i], scaled_grays[last]);
-        const std::vector<PointPair> pairs = track_frame(reference, scaled_grays[i]);
-        const auto found = ransac_homography(pairs, scaled_grays[i].size());
-        PRAX_qv::logPrint(PRAX_qv::kDebug, "cur img %d valid point =%d aligned=%d", static_cast<int>(i),
-                          static_cast<int>(pairs.size()), found.has_value());
         offset_x[i] = cv::Mat::zeros(thumb_h, thumb_w, CV_32FC1);
         offset_y[i] = cv::Mat::zeros(thumb_h, thumb_w, CV_32FC1);
+        const auto found = reference.find(scaled_grays[i]);
         homo_matrix[i] = found.value_or(kIdentity);
         if (found)
             get_homo_offset(homo_matrix[i], offset_x[i], offset_y[i]);
         else
             homo_matrix[i][8] = 0;
-    }
+    });
 
     avg_lum.clear();
     avg_lum_gray.clear();
