@@ -15,6 +15,8 @@ namespace {
 
 using PRAX_qv::logPrint;
 
+constexpr std::size_t kMostStages = 16; // timing them must never need memory
+
 // How much of the denoised frame the exposure below the reference shows.
 int denoised_share_below(int cameramode, int share) {
     if (cameramode != 512) return share;
@@ -26,6 +28,7 @@ int denoised_share_below(int cameramode, int share) {
 CaptureRun::CaptureRun(Engine& engine, std::vector<_tag_RAWImage> frames, DSKMG_Param& param, OvlxImage& output,
                        Progress progress)
     : engine_(engine), param_(param), output_(output), progress_(progress) {
+    record_.stages.reserve(kMostStages);
     for (const _tag_RAWImage& frame : frames) capture_order_.push_back(frame.data);
     set_.frames = std::move(frames);
 }

@@ -1,5 +1,6 @@
 #include "ocl/device.h"
 
+#include <mutex>
 #include <string_view>
 #include <vector>
 
@@ -69,6 +70,10 @@ Vendor find_vendor(std::string_view version, std::string_view vendor) {
 } // namespace
 
 Device choose_device(const Api& api) {
+    // A driver sets itself up when it is first asked, and not every one expects two threads then.
+    static std::mutex first_questions;
+    const std::lock_guard guard(first_questions);
+
     Device device;
     device.platform = first_platform(api);
     if (device.platform == nullptr) return {};
