@@ -2,6 +2,7 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <type_traits>
 
 #include <dlfcn.h>
@@ -111,6 +112,10 @@ private:
 } // namespace
 
 std::shared_ptr<const Api> load_library() {
+#ifndef __ANDROID__
+    // PoCL would compile every kernel anew for each frame size, in the middle of a capture and for no gain in speed.
+    [[maybe_unused]] static const int set = setenv("POCL_WORK_GROUP_SPECIALIZATION", "0", 0);
+#endif
     auto library = std::make_shared<Library>();
     if (!library->loaded()) return nullptr;
     const Api* api = &library->api;
