@@ -15,6 +15,17 @@ double end_slope(double h0, double h1, double step0, double step1) {
     return slope;
 }
 
+std::uint16_t to_entry(double value) { return static_cast<std::uint16_t>(std::lround(std::max(value, 0.0))); }
+
+// Where the table reaches `value`, between its entries.
+double find_place(std::span<const std::uint16_t> table, double value) {
+    const auto peak = std::max_element(table.begin(), table.end());
+    const auto above = std::upper_bound(table.begin(), peak, value);
+    if (above == table.begin()) return 0;
+    const double place = static_cast<double>(above - table.begin()) - 1;
+    return *above > above[-1] ? place + std::min((value - above[-1]) / (*above - above[-1]), 1.0) : place;
+}
+
 } // namespace
 
 MonotoneCurve::MonotoneCurve(std::span<const CurvePoint> points)
@@ -47,6 +58,27 @@ double MonotoneCurve::operator()(double x) const {
     const double s = 1 - t;
     return points_[k].y * s * s * (1 + 2 * t) + points_[k + 1].y * t * t * (1 + 2 * s) +
            h * (slopes_[k] * t * s * s - slopes_[k + 1] * t * t * s);
+}
+
+std::vector<std::uint16_t> make_table(const MonotoneCurve& curve, std::size_t size) {
+    std::vector<std::uint16_t> table(size);
+    for (std::size_t i = 0; i < size; ++i) table[i] = to_entry(curve(static_cast<double>(i)));
+    return table;
+}
+
+std::vector<std::uint16_t> make_inverse_table(std::span<const std::uint16_t> table, double input_scale,
+                                              double output_scale, std::span<const CurvePoint> points,
+                                              std::size_t size) {
+    const auto inverse = [&](double i) { return find_place(table, i * input_scale) * output_scale; };
+    std::vector<CurvePoint> offsets;
+    for (const CurvePoint& point : points) offsets.push_back({point.x, point.y - inverse(point.x)});
+    const MonotoneCurve offset(offsets);
+    std::vector<std::uint16_t> result(size);
+    for (std::size_t i = 0; i < size; ++i) {
+        const auto x = static_cast<double>(i);
+        result[i] = to_entry(inverse(x) + offset(x));
+    }
+    return result;
 }
 
 } // namespace nyxe

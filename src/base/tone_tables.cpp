@@ -1,8 +1,5 @@
 #include "base/tone_tables.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "base/monotone_curve.h"
 
 namespace nyxe {
@@ -24,45 +21,15 @@ constexpr CurvePoint kDegammaPoints[] = {
     {576, 1128},  {640, 1364},  {704, 1632},  {768, 1960},  {832, 2389},  {896, 2931},  {960, 3511}, {1004, 3901},
     {1010, 3949}, {1016, 4001}, {1018, 4025}, {1019, 4038}, {1020, 4063}, {1021, 4078}, {1023, 4095}};
 
-std::uint16_t to_entry(double value) { return static_cast<std::uint16_t>(std::lround(std::max(value, 0.0))); }
-
-// The 12-bit linear value whose encoding is `encoded` (14-bit scale).
-double invert_gamma(double encoded) {
-    const ToneTable& gamma = dro_gamma_lut();
-    const auto peak = std::max_element(gamma.begin(), gamma.end());
-    const auto above = std::upper_bound(gamma.begin(), peak, encoded);
-    if (above == gamma.begin()) return 0;
-    const double low = above[-1];
-    const double part = above == peak ? 0 : (encoded - low) / (*above - low);
-    return 4 * (static_cast<double>(above - gamma.begin()) - 1 + part);
-}
-
-// The exact inverse, bent so that it passes through the given points.
-ToneTable make_degamma() {
-    std::vector<CurvePoint> offsets;
-    for (const CurvePoint& point : kDegammaPoints) offsets.push_back({point.x, point.y - invert_gamma(16 * point.x)});
-    const MonotoneCurve offset(offsets);
-    ToneTable table;
-    for (int i = 0; i < 1024; ++i) table[static_cast<std::size_t>(i)] = to_entry(invert_gamma(16 * i) + offset(i));
-    return table;
-}
-
-ToneTable make_gamma() {
-    const MonotoneCurve curve(kGammaPoints);
-    ToneTable table;
-    for (int i = 0; i < 1024; ++i) table[static_cast<std::size_t>(i)] = to_entry(curve(i));
-    return table;
-}
-
 } // namespace
 
 const ToneTable& dro_gamma_lut() {
-    static const ToneTable table = make_gamma();
+    static const ToneTable table = make_table(MonotoneCurve(kGammaPoints), 1024);
     return table;
 }
 
 const ToneTable& dro_degamma_lut() {
-    static const ToneTable table = make_degamma();
+    static const ToneTable table = make_inverse_table(dro_gamma_lut(), 16, 4, kDegammaPoints, 1024);
     return table;
 }
 

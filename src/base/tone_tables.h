@@ -2,12 +2,12 @@
 // local tone stage all work on encoded values.
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <vector>
 
 namespace nyxe {
 
-using ToneTable = std::array<std::uint16_t, 1024>;
+using ToneTable = std::vector<std::uint16_t>; // 1024 entries
 
 // From 10-bit linear to encoded values on a 14-bit scale: straight at first, 60 a step, up to 16336.
 const ToneTable& dro_gamma_lut();

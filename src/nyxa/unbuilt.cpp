@@ -2,7 +2,6 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "nyxa/merge.h"
-#include "nyxa/raw_hdr.h"
 #include "quietnet/quietnet.h"
 
 namespace nyxe {
@@ -17,9 +16,6 @@ int missing(const char* stage) {
 } // namespace
 
 int mfdenoise(MergeJob&) { return missing(__func__); }
-
-void RAW_HDR::pre_linear_fusion() { missing(__func__); }
-int RAW_HDR::linearfusion_vantoplus(const _tag_RAWImage&, cv::Mat&, int&) { return missing(__func__); }
 
 const ModuleVersionInfo* Quietnet_GetVersion() {
     static const ModuleVersionInfo version = {0, 0, 0, 0, "none", "", ""};
