@@ -38,20 +38,23 @@ const std::array<float, 65536>& log2_table() {
     return table;
 }
 
-// log2 of the luminance that comes out white: that of the brightest spot, and at least what the reference shows white.
-double brightest_level(const cv::Mat& luminance, float range) {
+// log2 of the luminance that comes out white: the brighter the lights and the larger, the higher. It is at least what
+// the reference shows white.
+double white_level(const cv::Mat& luminance, float range) {
+    constexpr double kPower = 4;
     cv::Mat spots;
     cv::resize(luminance, spots, {}, 0.125, 0.125, cv::INTER_AREA);
-    double most = 0;
-    cv::minMaxLoc(spots, nullptr, &most);
-    return std::clamp(std::log2(most + 1), 16.0 - std::max(range, 0.0f), 16.0);
+    spots.convertTo(spots, CV_32F, 0x1p-16);
+    cv::pow(spots, kPower, spots);
+    const double lights = std::log2(cv::mean(spots)[0] + 1e-20) / kPower + 1;
+    return 16 + std::clamp(lights, -std::max<double>(range, 0), 0.0);
 }
 
 // The scene as a print would show it: 12 bits, encoded.
 cv::Mat blend_exposures(const SyntheticExposures& scene, const std::array<float, 5>& gains,
                         const cv::Mat& portrait_mask, int protection_centre) {
     const std::vector<std::int16_t> offset_of =
-        even_tone_offsets(gains, brightest_level(scene.luminance, std::log2(gains.back())));
+        even_tone_offsets(gains, white_level(scene.luminance, std::log2(gains.back())));
     cv::Mat offsets(scene.luminance.size(), CV_16SC1);
     parallel_rows(offsets.rows, offsets.cols, [&](int y) {
         const auto* luminance = scene.luminance.ptr<std::uint16_t>(y);
@@ -92,45 +95,60 @@ void lift_faces(cv::Mat& picture, const cv::Mat& portrait_mask, float face_gamma
     });
 }
 
-// The gain, 1 or more, that turns the frame's luminance into that of the picture, smooth but for the edges that the
-// frame itself has.
-cv::Mat gain_map(const cv::Mat& luminance, const cv::Mat& picture, float most) {
+// What is brighter than this approaches white, but hardly reaches it: so highlights keep shape and colour.
+float below_white(float value) {
+    constexpr float kShoulder = 0.7f;
+    const float excess = (value - kShoulder) / (1 - kShoulder);
+    return excess > 0 ? kShoulder + (1 - kShoulder) * (1 - std::exp(-excess)) : value;
+}
+
+// What the frame has to be divided by, 1 or less, to look like the picture. Over an area an eighth of the picture wide
+// the gain in stops is a straight function of the frame's own brightness. Therefore no halo surrounds bright things,
+// and fine detail keeps its contrast.
+cv::Mat attenuation_map(const cv::Mat& luminance, const cv::Mat& picture, float most_gain) {
+    constexpr double kFlat = 1; // squared stops: areas with less variance get one gain
     const std::array<float, 65536>& log2_of = log2_table();
     const ToneTable& linear = dro_degamma_lut();
     cv::Mat guide(luminance.size(), CV_32FC1);
-    cv::Mat gain(luminance.size(), CV_32FC1);
+    cv::Mat map(luminance.size(), CV_32FC1);
     parallel_rows(luminance.rows, luminance.cols, [&](int y) {
         const auto* from = luminance.ptr<std::uint16_t>(y);
         const auto* to = picture.ptr<std::int16_t>(y);
+        auto* level = guide.ptr<float>(y);
+        auto* gain = map.ptr<float>(y);
         for (int x = 0; x < luminance.cols; ++x) {
-            const float before = log2_of[from[x]];
-            guide.at<float>(y, x) = before;
-            gain.at<float>(y, x) =
-                std::max(log2_of[std::size_t{16} * linear[static_cast<std::size_t>(to[x])]] - before, 0.0f);
+            level[x] = log2_of[from[x]];
+            gain[x] = std::max(log2_of[std::size_t{16} * linear[static_cast<std::size_t>(to[x])]] - level[x], 0.0f);
         }
     });
-    FastGuidedFilter(guide, gain, gain, 5, 0.05, CV_32F, 2);
-    parallel_rows(gain.rows, gain.cols, [&](int y) {
-        auto* row = gain.ptr<float>(y);
-        for (int x = 0; x < gain.cols; ++x) row[x] = 1 / std::clamp(std::exp2(row[x]), 1.0f, most);
+    const int reduction = std::max(luminance.cols / 64, 1);
+    FastGuidedFilter(guide, map, map, 8 * reduction, kFlat, CV_32F, reduction);
+    parallel_rows(map.rows, map.cols, [&](int y) {
+        const auto* from = luminance.ptr<std::uint16_t>(y);
+        auto* row = map.ptr<float>(y);
+        for (int x = 0; x < map.cols; ++x) {
+            const float before = static_cast<float>(from[x] + 1) * 0x1p-16f;
+            const float gain = std::clamp(std::exp2(row[x]), 1.0f, most_gain);
+            row[x] = std::min(before / below_white(before * gain), 1.0f);
+        }
     });
-    return gain;
+    return map;
 }
 
-void apply_scale_map(const cv::Mat& source, cv::Mat& output, const cv::Mat& gain, int output_bits) {
+void apply_scale_map(const cv::Mat& source, cv::Mat& output, const cv::Mat& attenuation, int output_bits) {
     const auto white = static_cast<float>((1 << output_bits) - 1);
     const float scale = std::ldexp(1.0f, output_bits - kSourceBits);
-    const EnlargedPlane<float> gains(gain, source.cols, source.rows);
+    const EnlargedPlane<float> divisors(attenuation, source.cols, source.rows);
     parallel_ranges(source.rows, 32, [&](int begin, int end) {
         std::vector<float> scratch;
-        std::vector<float> factor(static_cast<std::size_t>(source.cols));
+        std::vector<float> divisor(static_cast<std::size_t>(source.cols));
         for (int y = begin; y < end; ++y) {
-            gains.row(y, scratch, factor.data());
+            divisors.row(y, scratch, divisor.data());
             const auto* in = source.ptr<std::int32_t>(y);
             auto* out = output.ptr<std::uint16_t>(y);
             for (int x = 0; x < source.cols; ++x)
                 out[x] = static_cast<std::uint16_t>(static_cast<int>(
-                    std::min(static_cast<float>(in[x]) * scale / factor[static_cast<std::size_t>(x)], white)));
+                    std::min(static_cast<float>(in[x]) * scale / divisor[static_cast<std::size_t>(x)], white)));
         }
     });
 }
@@ -153,8 +171,8 @@ void Single_Raw_HDR(const cv::Mat& source, cv::Mat& output, int bayer, const cv:
         lift_faces(picture, portrait_mask, settings.face_gamma);
 
     constexpr float kMostGain = 148;
-    const float most = std::clamp(std::exp2(range + 0.5f), 1.0f, kMostGain);
-    apply_scale_map(source, output, gain_map(scene.luminance, picture, most), output_bits);
+    const float most_gain = std::clamp(std::exp2(range + 0.5f), 1.0f, kMostGain);
+    apply_scale_map(source, output, attenuation_map(scene.luminance, picture, most_gain), output_bits);
 }
 
 } // namespace nyxe
