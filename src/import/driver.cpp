@@ -25,6 +25,7 @@ void lens_shade_kernel_ocl(OclMfState& state) {
     const float xmul = static_cast<float>(param.lscCols - 1) / static_cast<float>(param.halfCols);
     const float ymul = static_cast<float>(param.lscRows - 1) / static_cast<float>(param.halfRows);
     constexpr int kNoBorder = 0;
+    ensure_size(state.env, state.lscMap, param.halfRows, 4 * param.halfCols, Elem::kI16);
     state.env.launch("Knl_lenshade", "lens_shade_kernel_ocl", {param.halfCols, param.halfRows}, {256, 1},
                      state.lscTable, state.lscTable.pitch, state.lscMap, state.lscMap.pitch, param.halfCols,
                      param.halfRows, xmul, ymul, kNoBorder, kNoBorder);
@@ -49,13 +50,14 @@ void demosaic(OclMfState& state) {
 
 void OclMfInit(OclMfState& state) {
     OclMfAllocBuffers(state);
-    if (state.param.lscEnable) OclMfUploadLscTable(state);
+    if (!state.param.lscEnable) return;
+    OclMfUploadLscTable(state);
+    lens_shade_kernel_ocl(state);
 }
 
 void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef) {
     const plexo_tuning& param = state.param;
     state.isRef = isRef;
-    if (param.lscEnable) lens_shade_kernel_ocl(state);
     state.input = OclMem::over_host(state.env, frame, fd, param.rows, param.cols, Elem::kI16);
     if (!state.input.over_host_memory()) state.input.OclMemWrite(state.env, frame, sizeof(std::uint16_t) * param.cols);
 

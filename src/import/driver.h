@@ -5,7 +5,7 @@
 
 namespace nyxe::plexo {
 
-// Makes the images and uploads the lens-shading grid of state.param.
+// Makes the images and the lens-shading map that state.param asks for.
 void OclMfInit(OclMfState& state);
 
 // Merges one frame, tight rows of 16-bit samples, which are normalised in place when `fd` is above 0. When it returns,

@@ -17,7 +17,6 @@ void make_planeB(OclMfState& state, int H, int W) {
 
     const OclMem memory = OclMem::OclMemCreate(env, static_cast<int>(rows), W, Elem::kI16);
     state.planeB[0] = memory.viewed_as(env, H, W, Elem::kI16);
-    state.lscMap = memory.viewed_as(env, H / 2, 4 * (W / 2), Elem::kI16);
     state.boxSum = memory.viewed_as(env, H / 2, W / 2, Elem::kI32);
     state.diff = memory.viewed_as(env, H / 2, W / 2, Elem::kI32, behind);
 }

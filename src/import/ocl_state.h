@@ -16,7 +16,7 @@ struct Images {
     OclMem input; // H x W i16: the frame being processed
 
     // Demosaiced planes, H x W i16. [1] exists for AHD only.
-    std::array<OclMem, 2> planeB; // [0] is also the memory of lscMap, boxSum and diff, and scratch of the flow
+    std::array<OclMem, 2> planeB; // [0] is also the memory of boxSum and diff, and scratch of the flow
     std::array<OclMem, 2> planeG; // [0] is also the memory of lumaY
     std::array<OclMem, 2> planeR; // [0] is also the memory of flow
 
@@ -41,7 +41,7 @@ struct Images {
     OclMem weight;   // i16, written over lumCur: 1024 = the frame counts in full
 
     OclMem lscTable; // lscRows x 4 lscCols f32: four gains a grid point, by position in the filter cell
-    OclMem lscMap;   // H/2 x 4(W/2) i16: four gains a filter cell, 1024 = 1.0; in planeB[0]
+    OclMem lscMap;   // H/2 x 4(W/2) i16: four gains a filter cell, 1024 = 1.0
 
     OclMem accum;  // H x 3W i32: Y, U and V, weighted and summed
     OclMem output; // H x 3W u16: B, G and R
