@@ -1,8 +1,9 @@
 #include "ocl/kernel_pack.h"
 
+#include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <optional>
 
 #include <dlfcn.h>
@@ -21,10 +22,14 @@ struct Header {
 };
 constexpr char kMagic[8] = {'N', 'Y', 'X', 'E', 'K', 'P', '0', '1'};
 
-// FNV-1a.
+// FNV-1a over 64-bit words; the last one is filled up with zeros.
 std::uint64_t checksum(std::span<const std::uint8_t> bytes) {
     std::uint64_t hash = 0xcbf29ce484222325;
-    for (const std::uint8_t byte : bytes) hash = (hash ^ byte) * 0x100000001b3;
+    for (std::size_t at = 0; at < bytes.size(); at += sizeof(std::uint64_t)) {
+        std::uint64_t word = 0;
+        std::memcpy(&word, bytes.data() + at, std::min(sizeof(word), bytes.size() - at));
+        hash = (hash ^ word) * 0x100000001b3;
+    }
     return hash;
 }
 
@@ -57,9 +62,14 @@ private:
 };
 
 std::optional<Bytes> read_file(const std::string& path) {
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(path, error);
+    if (error) return std::nullopt;
+    Bytes bytes(size);
     std::ifstream file(path, std::ios::binary);
+    file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     if (!file) return std::nullopt;
-    return Bytes(std::istreambuf_iterator<char>(file), {});
+    return bytes;
 }
 
 } // namespace

@@ -45,6 +45,7 @@ TEST_F(KernelPackTest, ComesBackAsWritten) {
 
 TEST_F(KernelPackTest, IsRefusedWhenMissingForeignOrDamagedAnywhere) {
     EXPECT_EQ(KernelPack::load(path + ".absent", device), nullptr);
+    EXPECT_EQ(KernelPack::load(testing::TempDir(), device), nullptr);
     Device other = device;
     other.driver = "next driver";
     EXPECT_EQ(KernelPack::load(path, other), nullptr);
