@@ -1,0 +1,109 @@
+#include "engine_fixture.h"
+
+#include <chrono>
+
+#include <gtest/gtest.h>
+
+#include "base/bayer.h"
+#include "ostrel/ostrel_test.h"
+
+namespace nyxe {
+
+namespace {
+
+using test::EngineShot;
+
+sim::Scene flat_scene(int width, int height, float light) {
+    sim::Scene scene;
+    scene.width = width;
+    scene.height = height;
+    for (cv::Mat& plane : scene.light)
+        plane = cv::Mat(height + 2 * sim::Scene::kMargin, width + 2 * sim::Scene::kMargin, CV_32FC1, cv::Scalar(light));
+    return scene;
+}
+
+} // namespace
+
+// Equal exposures are no bracket: the picture is the last frame, corrected.
+TEST(Engine, TheFallbackOfAFlatFieldIsEvenAndNeutral) {
+    sim::CaptureSettings settings;
+    settings.exposures = {{}, {}, {}};
+    settings.noise = 0;
+    settings.depth = 12;
+    for (settings.bayer = 0; settings.bayer < 4; ++settings.bayer) {
+        sim::SimulatedCapture capture = sim::simulate(flat_scene(640, 528, 0.3f), settings);
+        EngineShot shot(capture);
+        EXPECT_EQ(shot.run(), KEL_NYXE_ERR_INVALID_PARAM);
+        EXPECT_EQ(shot.record.ending, Ending::kFallback);
+        const std::array<float, 4> gains = bayer_spread(settings.white_balance.data(), settings.bayer);
+        for (int y = 0; y < 528; ++y)
+            for (int x = 0; x < 640; ++x) {
+                const float level = shot.output.at<std::uint16_t>(y, x) * gains[y % 2 * 2 + x % 2] / 4095;
+                ASSERT_NEAR(level, 0.3f, 0.3f * 0.02f) << settings.bayer << " at " << x << ", " << y;
+            }
+    }
+}
+
+TEST(Engine, AllMergesGiveOneBrightness) {
+    sim::CaptureSettings settings;
+    settings.exposures = {{-4, 2}, {-2, 2}, {0, 2}, {0, 2}, {0, 2}}; // half of the light is left to the digital gain
+    const sim::Scene scene = flat_scene(640, 528, 0.2f);
+    for (const MergeMode merge : {MergeMode::kMfImpl, MergeMode::kLumfa}) {
+        sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        EngineShot shot(capture);
+        ASSERT_TRUE(shot.run(merge) % KEL_NYXE_MERGED_NOT_FUSED == 0);
+        const double green = cv::mean(shot.output)[0];
+        EXPECT_NEAR(green, 0.2 * 1023 * (1 / 1.9 + 2 + 1 / 1.6) / 4, 4) << static_cast<int>(merge);
+    }
+}
+
+TEST(Engine, ReportsTheReference) {
+    sim::CaptureSettings settings;
+    settings.exposures = {{0, 1, 6}, {0, 1, 6}, {0}, {-2}, {-4}};
+    sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528), settings);
+    EngineShot shot(capture);
+    shot.run();
+    EXPECT_EQ(shot.record.reference, 2);
+    EXPECT_GE(shot.reported_reference, 2);
+}
+
+// The caller cancels at every point at which he is asked. Each time the run ends soon, leaves nothing behind, and the
+// engine can go on.
+TEST(Engine, CancelledAtEveryPoint) {
+    const sim::Scene scene = sim::street_scene(640, 528);
+    sim::CaptureSettings settings;
+    settings.exposures = {{-4}, {-2}, {}, {}, {}};
+    const sim::SimulatedCapture original = sim::simulate(scene, settings);
+    const long blocks = platform::live_memory_blocks();
+    Engine* engine = nullptr;
+    tools::Capture capture = original;
+    EngineShot first(capture);
+    first.param.ai_workmode = 1;
+    ASSERT_EQ(Duskmerge_Init(nullptr, engine, first.param), KEL_NYXE_OK);
+    const long engine_blocks = platform::live_memory_blocks();
+    int result = KEL_NYXE_ERR_CANCELLED;
+    int points = 0;
+    for (; result == KEL_NYXE_ERR_CANCELLED; ++points) {
+        ASSERT_LT(points, 200);
+        capture = original;
+        EngineShot shot(capture);
+        int asked = 0;
+        std::chrono::steady_clock::time_point cancelled = std::chrono::steady_clock::time_point::max();
+        shot.answer = [&]() -> std::int64_t {
+            if (asked++ != points) return 0;
+            cancelled = std::chrono::steady_clock::now();
+            return KEL_NYXE_ERR_CANCELLED;
+        };
+        result = shot.run(engine);
+        if (result == KEL_NYXE_ERR_CANCELLED) {
+            EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::milliseconds(500)) << points;
+        }
+        EXPECT_EQ(platform::live_memory_blocks(), engine_blocks) << points;
+    }
+    EXPECT_GT(points, 4);
+    EXPECT_TRUE(result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED) << result;
+    EXPECT_EQ(Duskmerge_Uninit(nullptr, engine), KEL_NYXE_OK);
+    EXPECT_EQ(platform::live_memory_blocks(), blocks);
+}
+
+} // namespace nyxe

@@ -1,0 +1,113 @@
+#include "nyxa/preprocess.h"
+
+#include <random>
+
+#include <gtest/gtest.h>
+
+#include "base/mat.h"
+#include "simulator/capture.h"
+
+namespace nyxe {
+
+namespace {
+
+using sim::Exposure;
+
+DSKMG_Param parameters() {
+    DSKMG_Param param;
+    param.camerastate = 3;
+    param.cameramode = 544;
+    param.ai_workmode = 1;
+    return param;
+}
+
+std::vector<Exposure> shuffled(std::vector<Exposure> exposures, unsigned seed) {
+    std::shuffle(exposures.begin(), exposures.end(), std::mt19937(seed));
+    return exposures;
+}
+
+std::vector<float> stops(const std::vector<_tag_RAWImage>& frames) {
+    std::vector<float> evs;
+    for (const _tag_RAWImage& frame : frames) evs.push_back(std::round(frame.ev));
+    return evs;
+}
+
+} // namespace
+
+TEST(Preprocess, AShuffledBracketComesOutSortedWithTheSharpestReference) {
+    const sim::Scene scene = sim::street_scene(640, 528);
+    unsigned seed = 1;
+    for (const int bayer : {ZBP_RGGB, ZBP_GRBG, ZBP_GBRG, ZBP_BGGR})
+        for (const int depth : {10, 12, 14}) {
+            sim::CaptureSettings settings;
+            // One frame of the burst is steady.
+            settings.exposures = shuffled({{-4}, {-2}, {0, 1, 5}, {0, 1, 6}, {0, 1, 0}, {0, 1, 5}, {0, 1, 7}}, ++seed);
+            settings.bayer = bayer;
+            settings.depth = depth;
+            settings.padding = 8 * static_cast<int>(seed % 3);
+            sim::SimulatedCapture capture = sim::simulate(scene, settings);
+            FrameSet set;
+            set.frames = capture.records();
+            const std::vector<_tag_RAWImage> given = set.frames;
+            DSKMG_Param param = parameters();
+            ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+
+            EXPECT_EQ(stops(set.frames), (std::vector<float>{-4, -2, 0, 0, 0, 0, 0}));
+            EXPECT_EQ(stops(set.hdr_frames), (std::vector<float>{-4, -2, 0}));
+            EXPECT_EQ(set.mf_frames.size(), 5u);
+            for (std::size_t i = 0; i < given.size(); ++i)
+                if (given[i].data == set.mf_frames[0].data) {
+                    EXPECT_EQ(settings.exposures[i].ev, 0) << bayer << " " << depth;
+                    EXPECT_EQ(settings.exposures[i].blur, 0) << bayer << " " << depth;
+                }
+            EXPECT_EQ(set.mf_frames[0].depth, 14);
+            EXPECT_EQ(set.mf_frames[0].black_level[3], 1024u);
+            EXPECT_EQ(cv::norm(as_mat(set.hdr_frames[2]), as_mat(set.mf_frames[0]), cv::NORM_INF), 0);
+        }
+}
+
+TEST(Preprocess, RefusesWhatIsNoBracket) {
+    const sim::Scene scene = sim::street_scene(640, 528);
+    const std::vector<std::vector<Exposure>> captures = {
+        {{}, {}, {}}, {{-2}, {}}, {{-6}, {-4}, {-2}, {}, {}}, {{-0.3f}, {}, {}}};
+    for (const auto& exposures : captures) {
+        sim::CaptureSettings settings;
+        settings.exposures = exposures;
+        sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        FrameSet set;
+        set.frames = capture.records();
+        DSKMG_Param param = parameters();
+        EXPECT_EQ(preprocess(set, param), KEL_NYXE_ERR_INVALID_PARAM) << exposures.size();
+        EXPECT_EQ(set.frames[0].depth, 14);
+    }
+}
+
+// Several frames of a darker exposure: each exposure keeps a buffer of its own, and entry j of the frames leads it.
+TEST(Preprocess, SpareFramesNeverMixWithTheExposures) {
+    const sim::Scene scene = sim::street_scene(640, 528);
+    const std::vector<std::vector<Exposure>> captures = {
+        {{-4}, {-2}, {-2}, {}, {}, {}},   {{-4}, {-2}, {-2}, {-2}, {}, {}},     {{-4}, {-4}, {-2}, {}, {}, {}},
+        {{-4}, {-4}, {-2}, {-2}, {}, {}}, {{-4}, {-0.4f}, {-0.4f}, {}, {}, {}}, // nearly as long as the burst: a copy
+                                                                                // of it is brightened
+    };
+    for (const auto& exposures : captures) {
+        sim::CaptureSettings settings;
+        settings.exposures = exposures;
+        settings.sensor_gain = exposures[1].ev > -1 ? 8.0f : 16.0f;
+        sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        FrameSet set;
+        set.frames = capture.records();
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        ASSERT_EQ(set.hdr_frames.size(), 3u);
+        EXPECT_NEAR(set.frames[0].ev, -4, 0.01);
+        EXPECT_NEAR(set.frames[1].ev, exposures[exposures.size() - 4].ev < 0 ? exposures[exposures.size() - 4].ev : -2,
+                    0.01);
+        std::vector<const std::uint16_t*> buffers = {set.frames[0].data, set.frames[1].data};
+        for (const _tag_RAWImage& frame : set.mf_frames) buffers.push_back(frame.data);
+        std::sort(buffers.begin(), buffers.end());
+        EXPECT_EQ(std::adjacent_find(buffers.begin(), buffers.end()), buffers.end()) << "a buffer serves twice";
+    }
+}
+
+} // namespace nyxe
