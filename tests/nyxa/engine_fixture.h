@@ -31,11 +31,20 @@ public:
         return result;
     }
 
+    // Merges all frames, without aligning and fusing other exposures.
+    int merge_alone(MergeMode merge) {
+        Engine* engine = nullptr;
+        param.use_plexo = merge == MergeMode::kPlexo;
+        int result = Duskmerge_Init(nullptr, engine, param);
+        RunObserver observer(merge);
+        OvlxImage image = output_image();
+        if (result == KEL_NYXE_OK) result = merge_burst_alone(nullptr, engine, capture_.records(), param, image);
+        Duskmerge_Uninit(nullptr, engine);
+        return result;
+    }
+
     int run(Engine* engine, MergeMode merge = MergeMode::kMfImpl) {
-        output = cv::Mat(capture_.height, capture_.width, CV_16UC1, cv::Scalar(0xABCD));
-        OvlxImage image = capture_.descriptor(0);
-        image.planes[0] = output.data;
-        image.pitches[0] = 2 * capture_.width;
+        OvlxImage image = output_image();
         RunObserver observer(merge);
         // What the pipeline expects of a callback's parameter: the third word says where the reference goes.
         struct Words {
@@ -58,6 +67,14 @@ public:
     std::int32_t reported_reference = -1;
 
 private:
+    OvlxImage output_image() {
+        output = cv::Mat(capture_.height, capture_.width, CV_16UC1, cv::Scalar(0xABCD));
+        OvlxImage image = capture_.descriptor(0);
+        image.planes[0] = output.data;
+        image.pitches[0] = 2 * capture_.width;
+        return image;
+    }
+
     tools::Capture& capture_;
 };
 

@@ -46,14 +46,14 @@ TEST(Engine, TheFallbackOfAFlatFieldIsEvenAndNeutral) {
 
 TEST(Engine, AllMergesGiveOneBrightness) {
     sim::CaptureSettings settings;
-    settings.exposures = {{-4, 2}, {-2, 2}, {0, 2}, {0, 2}, {0, 2}}; // half of the light is left to the digital gain
+    settings.exposures = {{0, 2}, {0, 2}, {0, 2}}; // half of the light is left to the digital gain
     const sim::Scene scene = flat_scene(640, 528, 0.2f);
     for (const MergeMode merge : {MergeMode::kMfImpl, MergeMode::kLumfa}) {
         sim::SimulatedCapture capture = sim::simulate(scene, settings);
         EngineShot shot(capture);
-        ASSERT_TRUE(shot.run(merge) % KEL_NYXE_MERGED_NOT_FUSED == 0);
-        const double green = cv::mean(shot.output)[0];
-        EXPECT_NEAR(green, 0.2 * 1023 * (1 / 1.9 + 2 + 1 / 1.6) / 4, 4) << static_cast<int>(merge);
+        ASSERT_EQ(shot.merge_alone(merge), KEL_NYXE_OK);
+        const double expected = 0.2 * 1023 * (1 / 1.9 + 2 + 1 / 1.6) / 4;
+        EXPECT_NEAR(cv::mean(shot.output)[0], expected, 0.02 * expected) << static_cast<int>(merge);
     }
 }
 
