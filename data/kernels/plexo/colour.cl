@@ -1,6 +1,8 @@
 // Between the demosaiced colours and the Y, U and V that the merge adds up: BT.601 weights with 14 fractional bits and
 // signed chroma.
 
+#include "vectors.clh"
+
 // Two pixels of blue, green and red.
 void to_yuv(short2 blue, short2 green, short2 red, short2* y, short2* u, short2* v) {
     const int2 b = convert_int2(blue), g = convert_int2(green), r = convert_int2(red);

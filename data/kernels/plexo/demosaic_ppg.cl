@@ -5,6 +5,7 @@
 // stay inside it and repeats a few columns of its neighbour.
 
 #include "bayer.clh"
+#include "vectors.clh"
 
 short8 twice(short4 v) { return (short8)(v.x, v.x, v.y, v.y, v.z, v.z, v.w, v.w); }
 

@@ -1,5 +1,7 @@
 // Copies, borders, gradients and changes of size. Rows are padded to four elements, so that whole vectors fit.
 
+#include "vectors.clh"
+
 kernel void Knl_CopyDataUchar(global const uchar* pSrc, int src_width, int src_height, int src_pitch,
                               global uchar* pDst, int dst_width, int dst_height, int dst_pitch) {
     const int x = get_global_id(0) * 4;

@@ -1,5 +1,6 @@
 // From the RAW frame to the small pictures that the alignment and the motion test look at.
 #include "number.clh"
+#include "vectors.clh"
 
 // The lens-shading gains of every 2 x 2 cell, interpolated from a grid that spans the frame from edge to edge. A grid
 // point holds one gain for each position of the cell; the map holds them in units of 1/1024. Weights and gains are cut

@@ -1,5 +1,7 @@
 // The merge: each frame is moved onto the reference, compared with it, and added where both show the same thing.
 
+#include "vectors.clh"
+
 // The sum of seven pixels of a row around each of four columns from `x` on, the outermost pixels repeated.
 #define ROW_SUM(name, type)                                                                                            \
     int4 name(global const type* row, int x, int width) {                                                              \
