@@ -4,7 +4,9 @@
 
 #include "base/log.h"
 #include "base/mat.h"
+#include "base/result.h"
 #include "mf/raw_scale.h"
+#include "nyxa/engine_state.h"
 
 namespace nyxe {
 
@@ -16,7 +18,7 @@ int launch(MergeJob& job, MergeMode mode) {
     switch (mode) {
     case MergeMode::kVanto: return mfdenoise(job);
     case MergeMode::kLumfa: return run_lumfa(job);
-    case MergeMode::kPlexo: return run_plexo(job);
+    case MergeMode::kPlexo: return job.engine.use_plexo ? run_plexo(job) : kUnavailable;
     case MergeMode::kMfImpl: return run_raw_mf(job);
     }
     return KEL_NYXE_ERR_INVALID_PARAM;
