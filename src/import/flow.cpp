@@ -117,7 +117,7 @@ void OclPatchInverseSearch(OclMfState& state, const Level& level) {
                patch.patch_size, patch.patch_stride, patch.patch_size_half, patch.border_size);
 }
 
-// The search of the finest level: candidates spread along rows and columns, and nothing else.
+// The search of the finest level: candidates spread along rows and columns, and each patch settles nearby at the end.
 void OclPatchInverseSearch0(OclMfState& state, const Level& level) {
     constexpr const char* kName = "OclPatchInverseSearch";
     OclEnv& env = state.env;

@@ -231,8 +231,9 @@ kernel void Knl_patch_inverse_search_bwd_2(
     S_ptr[patch] = DESCEND(S_ptr[patch]);
 }
 
-// The finest level has many small patches and no descent: moves only spread, along rows and columns, and Min_ptr
-// carries the cost of each patch's present move from sweep to sweep.
+// The finest level has many small patches: moves spread along rows and columns, and Min_ptr carries the cost of each
+// patch's present move from sweep to sweep. As small patches see much noise, a neighbour's move must be clearly better.
+#define CLEARLY 0.9f
 
 kernel void Knl_patch_inverse_search_fwd0_1(global const float2* U_ptr, global const uchar* I0_ptr,
                                             global const uchar* I1_ptr, int u_pitch, int i1_pitch, int w, int h, int p,
@@ -246,7 +247,7 @@ kernel void Knl_patch_inverse_search_fwd0_1(global const float2* U_ptr, global c
         float least = COST(column, row, own);
         if (column > 0) {
             const float cost = COST(column, row, previous);
-            if (cost < least) least = cost;
+            if (cost < CLEARLY * least) least = cost;
             else previous = own;
         }
         S_ptr[row * ws + column] = previous;
@@ -260,7 +261,7 @@ kernel void Knl_patch_inverse_search_fwd0_1(global const float2* U_ptr, global c
         const int patch = (row) * ws + (column);                                                                       \
         const float2 other = S_ptr[neighbour];                                                                         \
         const float cost = COST(column, row, other);                                                                   \
-        if (cost < Min_ptr[patch]) {                                                                                   \
+        if (cost < CLEARLY * Min_ptr[patch]) {                                                                         \
             S_ptr[patch] = other;                                                                                      \
             Min_ptr[patch] = cost;                                                                                     \
         }                                                                                                              \
@@ -284,6 +285,58 @@ kernel void Knl_patch_inverse_search_fwd_ver(global const float2* U_ptr, global 
     for (int row = 1; row < hs; ++row) SPREAD(column, row, patch - ws)
 }
 
+// Moves a patch to the least cost nearby. A small patch alone would follow the noise, so a wider window around it
+// decides, and the more noise is left, the more it is held back by where it came from.
+#define WINDOW 24
+float2 settle(float2 start, global const uchar* I0, int p, global const uchar* I1, int i1_pitch, int x, int y, int w,
+              int h, int border_size) {
+    x = clamp(x, 0, w - WINDOW);
+    y = clamp(y, 0, h - WINDOW);
+    const float2 high = {w + 2 * border_size - WINDOW - 1, h + 2 * border_size - WINDOW - 1};
+    const float count = WINDOW * WINDOW;
+    global const uchar* window = I0 + y * p + x;
+    float2 move = start;
+    for (int step = 0; step < 2; ++step) {
+        const float2 at = clamp((float2)(x, y) + border_size + move, 0.0f, high);
+        const int left_column = at.x, top_row = at.y;
+        const float part_x = at.x - left_column, part_y = at.y - top_row;
+        float8 sum = 0.0f, squares = 0.0f, sx = 0.0f, sy = 0.0f, xx = 0.0f, yy = 0.0f, xy = 0.0f, bx = 0.0f, by = 0.0f;
+        for (int c = 0; c < WINDOW; c += 8) {
+            global const uchar* frame = I1 + top_row * i1_pitch + left_column + c;
+            float8 left = load8(frame), right = load8(frame + 1);
+            float8 above = mix(left, right, part_x), slope_above = right - left;
+            for (int r = 0; r < WINDOW; ++r) {
+                frame += i1_pitch;
+                left = load8(frame), right = load8(frame + 1);
+                const float8 below = mix(left, right, part_x), slope_below = right - left;
+                const float8 apart = mix(above, below, part_y) - load8(window + r * p + c);
+                const float8 dx = mix(slope_above, slope_below, part_y);
+                const float8 dy = below - above;
+                sum += apart;
+                squares += apart * apart;
+                sx += dx;
+                sy += dy;
+                xx += dx * dx;
+                yy += dy * dy;
+                xy += dx * dy;
+                bx += dx * apart;
+                by += dy * apart;
+                above = below;
+                slope_above = slope_below;
+            }
+        }
+        const float mean = sum8(sum) / count, mx = sum8(sx), my = sum8(sy);
+        const float cost = sum8(squares) - mean * mean * count;
+        const float hold = cost + 1.0f;
+        const float a = sum8(xx) - mx * mx / count + hold;
+        const float b = sum8(xy) - mx * my / count;
+        const float d = sum8(yy) - my * my / count + hold;
+        const float2 pull = (float2)(sum8(bx) - mx * mean, sum8(by) - my * mean) + hold * (move - start);
+        move -= (float2)(d * pull.x - b * pull.y, a * pull.y - b * pull.x) / (a * d - b * b);
+    }
+    return length(move - start) < 1.0f ? move : start;
+}
+
 kernel void Knl_patch_inverse_search_bwd0_1(global const uchar* I0_ptr, global const uchar* I1_ptr, int w, int h,
                                             int p, int ws, int hs, global float2* S_ptr, global float* Min_ptr,
                                             int i1_pitch, int s_pitch, int patch_size, int patch_stride,
@@ -291,10 +344,14 @@ kernel void Knl_patch_inverse_search_bwd0_1(global const uchar* I0_ptr, global c
     const int row = get_global_id(0);
     if (row >= hs) return;
     for (int column = ws - 2; column >= 0; --column) SPREAD(column, row, patch + 1)
+    const int reach = (WINDOW - patch_size) / 2;
+    for (int column = 0; column < ws; ++column)
+        S_ptr[row * ws + column] = settle(S_ptr[row * ws + column], I0_ptr, p, I1_ptr, i1_pitch,
+                                          column * patch_stride - reach, row * patch_stride - reach, w, h, border_size);
 }
 
-// The move of every pixel: the mean of the patches that cover it, those that fit this pixel well counting most. Here
-// i1 has no border.
+// The move of every pixel: between the middles of the four nearest patches, those that fit this pixel well counting
+// most. Here i1 has no border.
 kernel void Knl_densification(global const float2* S_ptr, global const uchar* i0, global const uchar* i1, int w, int h,
                               int p, int ws, global float2* U_ptr, int u_pitch, int patch_size, int patch_stride,
                               int patch_size_half, int border_size) {
@@ -303,22 +360,24 @@ kernel void Knl_densification(global const float2* S_ptr, global const uchar* i0
     if (x >= w || y >= h) return;
 
     const int hs = (h - patch_size) / patch_stride + 1;
-    const int last_column = min(x / patch_stride, ws - 1);
-    const int last_row = min(y / patch_stride, hs - 1);
-    const int first_column = min(max(0, x - patch_size + patch_stride) / patch_stride, last_column);
-    const int first_row = min(max(0, y - patch_size + patch_stride) / patch_stride, last_row);
+    const float from_left = clamp((x + 0.5f - patch_size_half) / patch_stride, 0.0f, ws - 1.0f);
+    const float from_top = clamp((y + 0.5f - patch_size_half) / patch_stride, 0.0f, hs - 1.0f);
+    const int left_patch = from_left, top_patch = from_top;
 
     const float here = i0[y * p + x];
     float2 sum = 0.0f;
     float weights = 0.0f;
-    for (int row = first_row; row <= last_row; ++row)
-        for (int column = first_column; column <= last_column; ++column) {
+    for (int row = top_patch; row <= min(top_patch + 1, hs - 1); ++row)
+        for (int column = left_patch; column <= min(left_patch + 1, ws - 1); ++column) {
+            const float near = (1.0f - fabs(from_left - column)) * (1.0f - fabs(from_top - row));
             const float2 move = S_ptr[row * ws + column];
             const float2 at = clamp((float2)(x, y) + move, 0.0f, (float2)(w - 1.001f, h - 1.001f));
             const int left = at.x, top = at.y;
             global const uchar* frame = i1 + top * p + left;
-            const float2 column2 = mix(convert_float2(vload2(0, frame)), convert_float2(vload2(0, frame + p)), at.y - top);
-            const float weight = 1.0f / fmax(1.0f, fabs(mix(column2.x, column2.y, at.x - left) - here));
+            const float2 above = convert_float2(vload2(0, frame));
+            const float2 below = convert_float2(vload2(0, frame + p));
+            const float2 between = mix(above, below, at.y - top);
+            const float weight = near / fmax(1.0f, fabs(mix(between.x, between.y, at.x - left) - here));
             sum += weight * move;
             weights += weight;
         }
