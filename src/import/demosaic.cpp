@@ -44,9 +44,9 @@ void OclDemosaicPPG(OclMfState& state) {
 
 void Ocl_BGR2YUV(OclMfState& state) {
     const OclMem& plane = state.planeB[0];
-    state.env.launch(state.isRef ? "Knl_BGR2YUV2" : "Knl_BGR2YUV", "Ocl_BGR2YUV", {plane.cols / 2, plane.rows}, {64, 1},
-                     state.planeB[0], state.planeG[0], state.planeR[0], plane.pitch, state.lumaY, state.chromaUV,
-                     state.yuvRef, state.lumaY.pitch, state.chromaUV.pitch, state.yuvRef.pitch,
+    state.env.launch(state.isRef ? "Knl_BGR2YUV2" : "Knl_BGR2YUV", "Ocl_BGR2YUV", {groups(plane.cols, 8), plane.rows},
+                     {64, 1}, state.planeB[0], state.planeG[0], state.planeR[0], plane.pitch, state.lumaY,
+                     state.chromaUV, state.yuvRef, state.lumaY.pitch, state.chromaUV.pitch, state.yuvRef.pitch,
                      static_cast<int>(state.isRef));
 }
 

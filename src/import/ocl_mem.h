@@ -19,12 +19,13 @@ class OclMem {
 public:
     int cols = 0;
     int rows = 0;
-    int pitch = 0; // elements between rows: `cols` rounded up to a multiple of 4, or `cols` itself over host memory
+    int pitch = 0; // elements between rows: row_pitch(cols), or `cols` itself over the caller's memory
     Elem elemCode = Elem::kI16;
 
     OclMem() = default;
 
-    static constexpr int row_pitch(int cols) { return (cols + 3) & ~3; }
+    // Rows end so that vectors of eight whole pixels fit, with one, two or three elements each.
+    static constexpr int row_pitch(int cols) { return (cols + 47) / 48 * 48; }
 
     // Memory of the device's own. Failures go to env.report(), and the record is then empty.
     static OclMem OclMemCreate(OclEnv& env, int rows, int cols, Elem element);
