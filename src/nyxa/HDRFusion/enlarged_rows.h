@@ -50,7 +50,7 @@ private:
         return result;
     }
 
-    const cv::Mat& plane_;
+    cv::Mat plane_;
     std::vector<Place> columns_;
     std::vector<Place> rows_;
 };

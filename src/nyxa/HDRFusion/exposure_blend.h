@@ -1,0 +1,32 @@
+// Mixes two exposures of one scene as linear Bayer frames, and keeps lamps bright and white on the way.
+#pragma once
+
+#include <opencv2/core.hpp>
+
+namespace nyxe {
+
+struct Exposure {
+    const cv::Mat& samples; // CV_16UC1
+    float gain;             // to the scale that both share
+    int bits;
+};
+
+// Lamps that moved between the exposures. Where one shows but is clipped, its brightness is taken from how it looks
+// nearby in the darkest exposure.
+struct MovedLights {
+    cv::Mat places;     // CV_8UC1, 255 where something moved, with soft borders; empty when nothing did
+    cv::Mat brightness; // CV_32FC1, of any size; 1 is the white of the darkest exposure
+};
+
+// `ghosts` and `darkest` are thumbnails: where something moved, and the brightest channel of the darkest exposure.
+MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& darkest);
+
+// Takes over the brighter exposure, which has less noise, by its weights (CV_8UC1 at thumbnail size, 128 = all of it).
+// `mixed` has the frames' size, CV_16UC1 or CV_32SC1, and may be one of them.
+void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights,
+                     const MovedLights& lights, int bayer, cv::Mat& mixed);
+
+// A lamp that is clipped in green has lost its colour in the other channels too: it comes out white.
+void whiten_lamps(cv::Mat& frame, int bayer, int bits);
+
+} // namespace nyxe
