@@ -26,38 +26,6 @@ struct Sample {
     }
 };
 
-// The model q = a I + b that fits `p` best around every pixel of the reduced images.
-struct LinearModel {
-    cv::Mat a;
-    cv::Mat b;
-};
-
-LinearModel fit_model(cv::Mat I, cv::Mat p, int radius, float eps) {
-    const auto box = [&](const cv::Mat& image) {
-        cv::Mat mean;
-        cv::boxFilter(image, mean, CV_32F, {2 * radius + 1, 2 * radius + 1}, {-1, -1}, true, cv::BORDER_REFLECT_101);
-        return mean;
-    };
-    const cv::Mat meanI = box(I);
-    const cv::Mat meanP = box(p);
-    const cv::Mat meanII = box(I.mul(I));
-    const cv::Mat meanIp = box(I.mul(p));
-    LinearModel model = {cv::Mat(I.size(), CV_32FC1), cv::Mat(I.size(), CV_32FC1)};
-    parallel_rows(I.rows, I.cols, [&](int y) {
-        const auto* i = meanI.ptr<float>(y);
-        const auto* q = meanP.ptr<float>(y);
-        const auto* ii = meanII.ptr<float>(y);
-        const auto* ip = meanIp.ptr<float>(y);
-        auto* a = model.a.ptr<float>(y);
-        auto* b = model.b.ptr<float>(y);
-        for (int x = 0; x < I.cols; ++x) {
-            a[x] = (ip[x] - i[x] * q[x]) / (ii[x] - i[x] * i[x] + eps);
-            b[x] = q[x] - a[x] * i[x];
-        }
-    });
-    return {box(model.a), box(model.b)};
-}
-
 } // namespace
 
 void cvtColorBGR2Max(const cv::Mat& src, cv::Mat& dst) {
@@ -94,6 +62,32 @@ void warpBilinear(const cv::Mat& src, cv::Mat& dst, const cv::Mat& mapX, const c
     });
 }
 
+GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float eps) {
+    const auto box = [&](const cv::Mat& image) {
+        cv::Mat mean;
+        cv::boxFilter(image, mean, CV_32F, {2 * r + 1, 2 * r + 1}, {-1, -1}, true, cv::BORDER_REFLECT_101);
+        return mean;
+    };
+    const cv::Mat meanI = box(I);
+    const cv::Mat meanP = box(p);
+    const cv::Mat meanII = box(I.mul(I));
+    const cv::Mat meanIp = box(I.mul(p));
+    GuidedModel model = {cv::Mat(I.size(), CV_32FC1), cv::Mat(I.size(), CV_32FC1)};
+    parallel_rows(I.rows, I.cols, [&](int y) {
+        const auto* i = meanI.ptr<float>(y);
+        const auto* q = meanP.ptr<float>(y);
+        const auto* ii = meanII.ptr<float>(y);
+        const auto* ip = meanIp.ptr<float>(y);
+        auto* a = model.a.ptr<float>(y);
+        auto* b = model.b.ptr<float>(y);
+        for (int x = 0; x < I.cols; ++x) {
+            a[x] = (ip[x] - i[x] * q[x]) / (ii[x] - i[x] * i[x] + eps);
+            b[x] = q[x] - a[x] * i[x];
+        }
+    });
+    return {box(model.a), box(model.b)};
+}
+
 void FastGuidedFilter(const cv::Mat& I, const cv::Mat& p, cv::Mat& q, int r, double eps, int ddepth, int s) {
     QV_ASSERT(s >= 1 && I.size() == p.size());
     const auto reduce = [&](const cv::Mat& image) {
@@ -102,7 +96,7 @@ void FastGuidedFilter(const cv::Mat& I, const cv::Mat& p, cv::Mat& q, int r, dou
         small.convertTo(small, CV_32F);
         return small;
     };
-    LinearModel model = fit_model(reduce(I), reduce(p), r / s, static_cast<float>(eps));
+    GuidedModel model = fit_guided_model(reduce(I), reduce(p), r / s, static_cast<float>(eps));
     cv::resize(model.a, model.a, p.size(), 0, 0, cv::INTER_LINEAR);
     cv::resize(model.b, model.b, p.size(), 0, 0, cv::INTER_LINEAR);
     cv::Mat result;

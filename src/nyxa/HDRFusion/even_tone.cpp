@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
-
-#include <opencv2/core.hpp>
+#include <cstdint>
+#include <vector>
 
 #include "base/monotone_curve.h"
+#include "base/parallel.h"
 #include "nyxa/HDRFusion/exposure_weights.h"
+#include "nyxa/HDRFusion/fast_log.h"
 #include "nyxa/HDRFusion/synthetic_exposures.h"
-#include "nyxe/nyxe.h"
 
 namespace nyxe {
 
@@ -16,31 +17,41 @@ namespace {
 
 constexpr int kBits = 12;
 
-// How a gray ramp comes out, by log2 of its 16-bit luminance.
+constexpr int kStops = 18;
+constexpr int kStepsPerStop = 32;
+
+// How a gray ramp comes out, by log2 of its luminance.
 struct Ramp {
     std::vector<CurvePoint> blended;
     std::vector<CurvePoint> brightest; // in the brightest exposure alone
 };
 
 Ramp expose_ramp(const std::array<float, 5>& gains) {
-    constexpr int kStepsPerStop = 16;
-    constexpr int kSteps = 16 * kStepsPerStop;
-    cv::Mat frame(2, 2 * kSteps, CV_32SC1);
-    for (int x = 0; x < frame.cols; ++x)
-        frame.col(x) = static_cast<int>(std::exp2(18 - static_cast<double>(kSteps - x / 2) / kStepsPerStop));
-    const SyntheticExposures scene = hdr_frames_downsample(frame, ZBP_RGGB, gains);
-    const std::vector<cv::Mat> weights = calc_weight_mask(scene.planes, kBits);
+    constexpr int kSteps = kStops * kStepsPerStop;
+    cv::Mat luminance(1, kSteps + 1, CV_32FC1);
+    for (int x = 0; x <= kSteps; ++x)
+        luminance.at<float>(x) = std::exp2(static_cast<float>(x - kSteps) / kStepsPerStop);
+    const std::vector<cv::Mat> planes = hdr_frames_downsample(luminance, gains);
+    const std::vector<cv::Mat> weights = calc_weight_mask(planes, kBits);
     Ramp ramp;
-    for (int x = 0; x < kSteps; ++x) {
-        const double level = std::log2(scene.luminance.at<std::uint16_t>(x) + 1.0);
-        if (!ramp.blended.empty() && level < ramp.blended.back().x + 0.01) continue;
+    for (int x = 0; x <= kSteps; ++x) {
+        const double level = static_cast<double>(x - kSteps) / kStepsPerStop;
         double sum = 0;
         for (std::size_t k = 0; k < weights.size(); ++k)
-            sum += scene.planes[k].at<std::int16_t>(x) * weights[k].at<std::int16_t>(x);
+            sum += planes[k].at<std::int16_t>(x) * weights[k].at<std::int16_t>(x);
         ramp.blended.push_back({level, sum / ((1 << kBits) - 1)});
-        ramp.brightest.push_back({level, static_cast<double>(scene.planes.back().at<std::int16_t>(x))});
+        ramp.brightest.push_back({level, static_cast<double>(planes.back().at<std::int16_t>(x))});
     }
     return ramp;
+}
+
+// log2 of the luminance that comes out white: the brighter the lights and the larger, the higher. It is at least what
+// the brightest exposure shows white.
+double white_level(const cv::Mat& luminance, float most_gain) {
+    cv::Mat power;
+    cv::pow(luminance, 4, power);
+    const double lights = std::log2(cv::mean(power)[0] + 1e-20) / 4 + 1;
+    return std::clamp(lights, -std::max<double>(std::log2(most_gain), 0), 0.0);
 }
 
 // Shadows look as in the brightest exposure. From the knee on the tone rises to white ever more gently, as a print's
@@ -69,15 +80,23 @@ MonotoneCurve rising_tone(const std::vector<CurvePoint>& brightest, double white
 
 } // namespace
 
-std::vector<std::int16_t> even_tone_offsets(const std::array<float, 5>& gains, double white) {
+cv::Mat even_tone_offsets(const cv::Mat& luminance, const std::array<float, 5>& gains) {
     const Ramp ramp = expose_ramp(gains);
-    const MonotoneCurve from(ramp.blended);
-    const MonotoneCurve to = rising_tone(ramp.brightest, white);
-    std::vector<std::int16_t> offsets(65536);
-    for (std::size_t i = 0; i < offsets.size(); ++i) {
-        const double level = std::log2(static_cast<double>(i + 1));
-        offsets[i] = static_cast<std::int16_t>(std::lround(to(level) - from(level)));
-    }
+    const MonotoneCurve wanted = rising_tone(ramp.brightest, white_level(luminance, gains.back()));
+    std::vector<std::int16_t> offset_of;
+    for (const CurvePoint& point : ramp.blended)
+        offset_of.push_back(static_cast<std::int16_t>(std::lround(wanted(point.x) - point.y)));
+
+    cv::Mat offsets(luminance.size(), CV_16SC1);
+    parallel_rows(offsets.rows, offsets.cols, [&](int y) {
+        const auto* in = luminance.ptr<float>(y);
+        auto* out = offsets.ptr<std::int16_t>(y);
+        for (int x = 0; x < offsets.cols; ++x) {
+            const float step = (fast_log2(std::max(in[x], 0x1p-18f)) + kStops) * kStepsPerStop;
+            out[x] =
+                offset_of[static_cast<std::size_t>(std::clamp(step, 0.0f, static_cast<float>(kStops * kStepsPerStop)))];
+        }
+    });
     return offsets;
 }
 

@@ -1,0 +1,42 @@
+// A linear Bayer frame of wide range: CV_32SC1, white at 2^18.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+#include <opencv2/core.hpp>
+
+#include "base/bayer.h"
+
+namespace nyxe {
+
+constexpr int kWideBits = 18;
+
+// One row of its 2 x 2 cells.
+class CellRow {
+public:
+    CellRow(const cv::Mat& frame, int y, int bayer) {
+        const std::array<int, 4> positions = bayer_positions(bayer);
+        for (std::size_t channel = 0; channel < 4; ++channel)
+            samples_[channel] = frame.ptr<std::int32_t>(2 * y + positions[channel] / 2) + positions[channel] % 2;
+    }
+
+    // Of the colours as the eye sees them, 0..1. It leans toward the brightest channel, which clips first.
+    float luminance(int x) const {
+        const float r = at(kRed, x);
+        const float g = (at(kGreenOnRed, x) + at(kGreenOnBlue, x)) / 2;
+        const float b = at(kBlue, x);
+        const float seen_r = std::clamp(1.6328f * r - 0.6172f * g - 0.0156f * b, 0.0f, 1.0f);
+        const float seen_g = std::clamp(-0.1719f * r + 1.3828f * g - 0.2109f * b, 0.0f, 1.0f);
+        const float seen_b = std::clamp(0.1250f * r - 0.4043f * g + 1.4795f * b, 0.0f, 1.0f);
+        return (7 * std::max(std::max(seen_r, seen_g), seen_b) + 3 * (seen_r + seen_g + seen_b)) / 16;
+    }
+
+private:
+    float at(BayerChannel channel, int x) const { return static_cast<float>(samples_[channel][2 * x]) * 0x1p-18f; }
+
+    const std::int32_t* samples_[4];
+};
+
+} // namespace nyxe
