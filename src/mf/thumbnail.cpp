@@ -1,6 +1,7 @@
 #include "mf/thumbnail.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "base/bayer.h"
 #include "base/convert.h"
@@ -30,23 +31,36 @@ Rgb display_colours(Rgb c) {
             limit(0.125f * r - 0.8046875f * g + 1.6796875f * b)};
 }
 
-void store_bgr(Rgb c, std::uint8_t* pixel) {
-    const auto& tone = dro_gamma_lut();
+void store_bgr(Rgb c, const ToneTable& tone, std::uint8_t* pixel) {
     pixel[0] = static_cast<std::uint8_t>(tone[static_cast<std::size_t>(c.b)] >> 6);
     pixel[1] = static_cast<std::uint8_t>(tone[static_cast<std::size_t>(c.g)] >> 6);
     pixel[2] = static_cast<std::uint8_t>(tone[static_cast<std::size_t>(c.r)] >> 6);
 }
 
-// The sums of the four positions of the Bayer cell over 4 x 4 samples.
-std::array<int, 4> sum_cells(const View<const std::uint16_t>& frame, int x, int y) {
-    std::array<int, 4> sums{};
-    for (int row = 0; row < 4; ++row) {
-        const std::uint16_t* s = frame.row(4 * y + row) + 4 * x;
-        sums[static_cast<std::size_t>(row % 2 * 2)] += s[0] + s[2];
-        sums[static_cast<std::size_t>(row % 2 * 2 + 1)] += s[1] + s[3];
+// Sums of the four positions of the Bayer cell over 4 x 4 samples, for one row of thumbnail pixels.
+class CellSums {
+public:
+    explicit CellSums(int pixels) : even_(static_cast<std::size_t>(4 * pixels)), odd_(even_.size()) {}
+
+    void load(const View<const std::uint16_t>& frame, int y) {
+        add(frame.row(4 * y), frame.row(4 * y + 2), even_);
+        add(frame.row(4 * y + 1), frame.row(4 * y + 3), odd_);
     }
-    return sums;
-}
+
+    std::array<int, 4> at(int x) const {
+        const std::int32_t* even = &even_[static_cast<std::size_t>(4 * x)];
+        const std::int32_t* odd = &odd_[static_cast<std::size_t>(4 * x)];
+        return {even[0] + even[2], even[1] + even[3], odd[0] + odd[2], odd[1] + odd[3]};
+    }
+
+private:
+    static void add(const std::uint16_t* a, const std::uint16_t* b, std::vector<std::int32_t>& sums) {
+        for (std::size_t x = 0; x < sums.size(); ++x) sums[x] = a[x] + b[x];
+    }
+
+    std::vector<std::int32_t> even_;
+    std::vector<std::int32_t> odd_;
+};
 
 } // namespace
 
@@ -74,21 +88,29 @@ void split_raw_bgr_down4(const cv::Mat& frame, cv::Mat& scaled, cv::Mat& plain, 
         return static_cast<int>(std::min<std::int64_t>((value * brightness) >> 8, kWhite));
     };
 
-    parallel_rows(dst_h, 16 * dst_w, [&](int y) {
-        for (int x = 0; x < dst_w; ++x) {
-            const std::array<int, 4> sums = sum_cells(samples, x, y);
-            const auto sum = [&](int channel) {
-                return sums[static_cast<std::size_t>(at[static_cast<std::size_t>(channel)])];
-            };
-            Rgb colour = {average(sum(kRed), 4, gains[0]), average(sum(kGreenOnRed) + sum(kGreenOnBlue), 8, gains[1]),
-                          average(sum(kBlue), 4, gains[2])};
-            Rgb bright = {brighten(colour.r), brighten(colour.g), brighten(colour.b)};
-            if (look.colour_matrix) {
-                colour = display_colours(colour);
-                bright = display_colours(bright);
+    const ToneTable& tone = dro_gamma_lut();
+    parallel_ranges(dst_h, 16, [&](int begin, int end) {
+        CellSums cells(dst_w);
+        for (int y = begin; y < end; ++y) {
+            cells.load(samples, y);
+            auto* bright_row = scaled.ptr<std::uint8_t>(y);
+            auto* row = plain.ptr<std::uint8_t>(y);
+            for (int x = 0; x < dst_w; ++x) {
+                const std::array<int, 4> sums = cells.at(x);
+                const auto sum = [&](int channel) {
+                    return sums[static_cast<std::size_t>(at[static_cast<std::size_t>(channel)])];
+                };
+                Rgb colour = {average(sum(kRed), 4, gains[0]),
+                              average(sum(kGreenOnRed) + sum(kGreenOnBlue), 8, gains[1]),
+                              average(sum(kBlue), 4, gains[2])};
+                Rgb bright = {brighten(colour.r), brighten(colour.g), brighten(colour.b)};
+                if (look.colour_matrix) {
+                    colour = display_colours(colour);
+                    bright = display_colours(bright);
+                }
+                store_bgr(bright, tone, bright_row + 3 * x);
+                store_bgr(colour, tone, row + 3 * x);
             }
-            store_bgr(bright, scaled.ptr<std::uint8_t>(y) + 3 * x);
-            store_bgr(colour, plain.ptr<std::uint8_t>(y) + 3 * x);
         }
     });
 }
