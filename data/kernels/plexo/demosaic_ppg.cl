@@ -1,24 +1,25 @@
 // Patterned pixel grouping: green along the smaller gradient first, then blue and red from colour differences.
 //
-// Samples may be negative. Every kernel computes whole vectors and stores the frame's own samples back unchanged
-// between the new ones, which is safe while other work items read them. The last work item of a row steps back to
-// stay inside it and repeats a few columns of its neighbour.
+// Samples may be negative. Every kernel writes whole vectors, with the frame's own samples between the new ones. The
+// last work item of a row steps back to stay inside it and repeats a few columns of its neighbour.
 
 #include "bayer.clh"
 #include "vectors.clh"
 
 short8 twice(short4 v) { return (short8)(v.x, v.x, v.y, v.y, v.z, v.z, v.w, v.w); }
 
-// Spreads the samples over the three colour planes, eight columns of two rows a work item. Each plane gets the
-// cell's own sample of its colour at every position; away from the border the next stages replace the copies.
+// The frame's border, which the other kernels don't reach: at every position of a cell each plane gets the cell's own
+// sample of its colour. Eight columns of two rows a work item.
 kernel void Knl_PPG_Merge(global const short* pSrc, global short* pBval0, global short* pGval0, global short* pRval0,
-                          int width, int height, int row_pitch, int pat) {
+                          int width, int src_pitch, int row_pitch, int pat) {
+    const int cell_row = get_global_id(1);
+    const int last_cell_row = get_global_size(1) - 1;
     const int x = min((int)get_global_id(0) * 8, width - 8);
-    const int y = (int)get_global_id(1) * 2;
-    if (y + 1 >= height) return;
+    const int y = cell_row * 2;
+    if (x >= 8 && x < width - 16 && cell_row >= 2 && cell_row <= last_cell_row - 2) return;
 
-    const short8 even = vload8(0, pSrc + y * width + x);
-    const short8 odd = vload8(0, pSrc + (y + 1) * width + x);
+    const short8 even = vload8(0, pSrc + y * src_pitch + x);
+    const short8 odd = vload8(0, pSrc + (y + 1) * src_pitch + x);
     const bool green_first = colour_at(pat, 0, 0) == 1;
     const short8 green_even = twice(green_first ? even.even : even.odd);
     const short8 green_odd = twice(green_first ? odd.odd : odd.even);
@@ -49,46 +50,52 @@ int8 green_guess(int8 centre, int8 before, int8 after, int8 before2, int8 after2
     return clamp(guess, min(before, after), max(before, after));
 }
 
-// Green at the red and blue positions of a row, eight of them a work item.
+// Green for a row, sixteen columns a work item. Blue, red and the green between them come from one frame.
 kernel void Knl_PPG_InterG(global const short* pSrcB, global short* pSrcG, global const short* pSrcR, int src_width,
-                           int src_pitch, int hstart, int wstart, int pat) {
-    const int y = get_global_id(1) + hstart;
-    const int first = wstart + (colour_at(pat, y, wstart) & 1);
+                           int src_pitch, int row_pitch, int start, int pat) {
+    const int y = get_global_id(1) + start;
+    const int first = start + (colour_at(pat, y, start) == 1);
     const int last = src_width - 19 - ((src_width - 19 - first) & 1);
     const int x = min(first + (int)get_global_id(0) * 16, last);
 
-    global const short* own = (colour_at(pat, y, first) == 0 ? pSrcB : pSrcR) + y * src_pitch + x;
-    global short* green = pSrcG + y * src_pitch + x;
-    const int8 centre = skip(own);
+    global const short* at = (colour_at(pat, y, first) == 0 ? pSrcB : pSrcR) + y * src_pitch + x;
+    const short16 left = vload16(0, at - 3);
+    const short16 middle = vload16(0, at - 1);
+    const short16 right = vload16(0, at + 1);
+    const int8 centre = convert_int8(middle.odd);
     int8 rough_across, rough_down;
-    const int8 across = green_guess(centre, skip(green - 1), skip(green + 1), skip(own - 2), skip(own + 2),
-                                    skip(green - 3), skip(green + 3), &rough_across);
-    const int8 down = green_guess(centre, skip(green - src_pitch), skip(green + src_pitch), skip(own - 2 * src_pitch),
-                                  skip(own + 2 * src_pitch), skip(green - 3 * src_pitch), skip(green + 3 * src_pitch),
+    const int8 across = green_guess(centre, convert_int8(middle.even), convert_int8(right.even), convert_int8(left.odd),
+                                    convert_int8(right.odd), convert_int8(left.even), skip(at + 3), &rough_across);
+    const int8 down = green_guess(centre, skip(at - src_pitch), skip(at + src_pitch), skip(at - 2 * src_pitch),
+                                  skip(at + 2 * src_pitch), skip(at - 3 * src_pitch), skip(at + 3 * src_pitch),
                                   &rough_down);
-    short16 row = vload16(0, green);
+    short16 row;
     row.even = convert_short8(select(down, across, rough_across <= rough_down));
-    vstore16(row, 0, green);
+    row.odd = right.even;
+    vstore16(row, 0, pSrcG + y * row_pitch + x);
 }
 
-// Fills one colour plane from its own samples, which lie at (column, row) of each cell, and the finished green. A
-// work item takes eight of them in a row, and the three empty positions to the right of and below each.
-void fill_colour(global short* plane, global const short* pSrcG, int width, int pitch, int column, int row) {
+// Fills one colour plane from the frame's samples of that colour, which lie at (column, row) of each cell, and the
+// finished green. A work item takes eight of them in a row, and the three empty positions to the right of and below
+// each.
+void fill_colour(global short* plane, global const short* pSrc, global const short* pSrcG, int width, int src_pitch,
+                 int pitch, int column, int row) {
     const int y = (int)get_global_id(1) * 2 + row;
     const int last = width - 18 - ((width - 18 - column) & 1);
     const int x = min(column + (int)get_global_id(0) * 16, last);
 
-    global short* at = plane + y * pitch + x;
+    global const short* own = pSrc + y * src_pitch + x;
     global const short* green = pSrcG + y * pitch + x;
-    const short16 samples = vload16(0, at);
-    const int8 c00 = convert_int8(samples.even), c01 = skip(at + 2);
-    const int8 c10 = skip(at + 2 * pitch), c11 = skip(at + 2 * pitch + 2);
-    const int8 g00 = skip(green), g01 = skip(green + 2);
+    const short8 samples = vload16(0, own).even;
+    const int8 c00 = convert_int8(samples), c01 = skip(own + 2);
+    const int8 c10 = skip(own + 2 * src_pitch), c11 = skip(own + 2 * src_pitch + 2);
+    const short16 green_here = vload16(0, green), green_below = vload16(0, green + pitch);
+    const int8 g00 = convert_int8(green_here.even), g01 = skip(green + 2);
     const int8 g10 = skip(green + 2 * pitch), g11 = skip(green + 2 * pitch + 2);
-    const int8 across = (c00 + c01 + 2 * skip(green + 1) - g00 - g01) >> 1;
-    const int8 down = (c00 + c10 + 2 * skip(green + pitch) - g00 - g10) >> 1;
+    const int8 across = (c00 + c01 + 2 * convert_int8(green_here.odd) - g00 - g01) >> 1;
+    const int8 down = (c00 + c10 + 2 * convert_int8(green_below.even) - g00 - g10) >> 1;
 
-    const int8 g = skip(green + pitch + 1);
+    const int8 g = convert_int8(green_below.odd);
     const int8 falling = c00 + c11 + 2 * g - g00 - g11;
     const int8 rising = c01 + c10 + 2 * g - g01 - g10;
     const int8 rough_falling = convert_int8(abs(c00 - c11) + abs(g00 - g) + abs(g11 - g));
@@ -96,25 +103,27 @@ void fill_colour(global short* plane, global const short* pSrcG, int width, int 
     const int8 smoother = select(rising, falling, rough_falling < rough_rising) >> 1;
     const int8 centre = select(smoother, (falling + rising) >> 2, rough_falling == rough_rising);
 
-    short16 here = samples, below;
+    short16 here, below;
+    here.even = samples;
     here.odd = convert_short8_sat(across);
     below.even = convert_short8_sat(down);
     below.odd = convert_short8_sat(centre);
+    global short* at = plane + y * pitch + x;
     vstore16(here, 0, at);
     vstore16(below, 0, at + pitch);
 }
 
 // One kernel for each place that the colour can have in the cell.
-#define FILL(name, plane, column, row)                                                                                 \
-    kernel void name(global short* pSrcB, global short* pSrcG, global short* pSrcR, int src_width, int src_pitch,      \
-                     int hstart, int wstart, int pat) {                                                                \
-        fill_colour(plane, pSrcG, src_width, src_pitch, column, row);                                                  \
+#define FILL(name, column, row)                                                                                        \
+    kernel void name(global const short* pSrc, global const short* pSrcG, global short* plane, int src_width,          \
+                     int src_pitch, int row_pitch, int start, int pat) {                                               \
+        fill_colour(plane, pSrc, pSrcG, src_width, src_pitch, row_pitch, column, row);                                 \
     }
-FILL(Knl_PPG_InterB0, pSrcB, 1, 1) // R G / G B
-FILL(Knl_PPG_InterB1, pSrcB, 1, 0) // G B / R G
-FILL(Knl_PPG_InterB2, pSrcB, 0, 0) // B G / G R
-FILL(Knl_PPG_InterB3, pSrcB, 0, 1) // G R / B G
-FILL(Knl_PPG_InterR0, pSrcR, 0, 0)
-FILL(Knl_PPG_InterR1, pSrcR, 0, 1)
-FILL(Knl_PPG_InterR2, pSrcR, 1, 1)
-FILL(Knl_PPG_InterR3, pSrcR, 1, 0)
+FILL(Knl_PPG_InterB0, 1, 1) // R G / G B
+FILL(Knl_PPG_InterB1, 1, 0) // G B / R G
+FILL(Knl_PPG_InterB2, 0, 0) // B G / G R
+FILL(Knl_PPG_InterB3, 0, 1) // G R / B G
+FILL(Knl_PPG_InterR0, 0, 0)
+FILL(Knl_PPG_InterR1, 0, 1)
+FILL(Knl_PPG_InterR2, 1, 1)
+FILL(Knl_PPG_InterR3, 1, 0)
