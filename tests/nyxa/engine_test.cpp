@@ -67,6 +67,24 @@ TEST(Engine, ReportsTheReference) {
     EXPECT_GE(shot.reported_reference, 2);
 }
 
+// In one camera state the caller names the frame that the picture shall show.
+TEST(Engine, OtherCameraStates) {
+    const sim::SimulatedCapture original = sim::simulate(sim::street_scene(640, 528));
+    struct Case {
+        int state, ref_idx;
+        bool picture;
+    };
+    for (const Case& c : {Case{6, 3, true}, {6, 1, true}, {6, 7, true}, {2, 0, false}, {1, 0, false}}) {
+        tools::Capture capture = original;
+        EngineShot shot(capture);
+        shot.param.camerastate = c.state;
+        shot.param.ref_idx = c.ref_idx;
+        const int result = shot.run();
+        EXPECT_EQ(result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED, c.picture) << c.state << result;
+        EXPECT_EQ(shot.record.ending != Ending::kNoPicture, c.picture);
+    }
+}
+
 // The caller cancels at every point at which he is asked. Each time the run ends soon, leaves nothing behind, and the
 // engine can go on.
 TEST(Engine, CancelledAtEveryPoint) {
