@@ -1,4 +1,5 @@
 // The operations that touch every sample of a 12-megapixel frame.
+#include "base/log.h"
 #include "mf/lens_shading.h"
 #include "mf/raw_filters.h"
 #include "mf/raw_scale.h"
@@ -9,6 +10,7 @@
 
 int main() {
     using namespace nyxe;
+    PRAX_qv::setLogLevel(0);
     cv::Mat samples(3072, 4096, CV_16UC1);
     cv::randu(samples, 64, 1024);
     _tag_RAWImage frame;
