@@ -42,28 +42,30 @@ kernel void Knl_Box0_7x7_step2(global const int* src, int src_step, global float
 }
 
 // The squared difference between the reference luminance and the frame's at the place where the flow found it.
-kernel void Knl_warp_diff(global const short* pimgSrcY, int lPitchSrcY, int lWidthSrc, int lHeightSrc,
-                          global const float* flow, int lPitchFlow, int hlimit, int wlimit, int shift, float scale,
-                          global const short* pimgSrcY0, global int* pimgOut, int lPitchOut, int lWidthDst,
-                          int lHeightDst) {
-    const int x = get_global_id(0);
+kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY, int lWidthSrc, int lHeightSrc,
+                          global const float* restrict flow, int lPitchFlow, int hlimit, int wlimit, int shift,
+                          float scale, global const short* restrict pimgSrcY0, global int* restrict pimgOut,
+                          int lPitchOut, int lWidthDst, int lHeightDst) {
+    const size_t column = get_global_id(0); // as size_t, compilers see that neighbours lie beside each other
+    const int x = column;
     const int y = get_global_id(1);
-    if (x >= lWidthDst || y >= lHeightDst) return;
+    const size_t to = y * lPitchOut + column;
 
-    const float2 move = vload2(min(x >> shift, wlimit), flow + min(y >> shift, hlimit) * lPitchFlow) * scale;
-    const float from_x = x + move.x;
-    const float from_y = y + move.y;
-    int difference = 2047 * 2047; // what lies outside the frame matches nothing
-    if (from_x >= 0.0f && from_y >= 0.0f && from_x <= lWidthSrc - 1 && from_y <= lHeightSrc - 1) {
-        const int left = min((int)from_x, lWidthSrc - 2);
-        const int top = min((int)from_y, lHeightSrc - 2);
-        global const short* at = pimgSrcY + top * lPitchSrcY + left;
-        const float upper = at[0] + (at[1] - at[0]) * (from_x - left);
-        const float lower = at[lPitchSrcY] + (at[lPitchSrcY + 1] - at[lPitchSrcY]) * (from_x - left);
-        const float apart = upper + (lower - upper) * (from_y - top) - pimgSrcY0[y * lPitchOut + x];
-        difference = apart * apart + 0.5f;
-    }
-    pimgOut[y * lPitchOut + x] = difference;
+    global const float* move = flow + y * lPitchFlow + 2 * column;
+    const float from_x = x + move[0] * scale;
+    const float from_y = y + move[1] * scale;
+    const int left = clamp((int)from_x, 0, lWidthSrc - 2);
+    const int top = clamp((int)from_y, 0, lHeightSrc - 2);
+    const float part_x = from_x - left;
+    const float part_y = from_y - top;
+    global const short* at = pimgSrcY + top * lPitchSrcY + left;
+    const float upper = at[0] + (at[1] - at[0]) * part_x;
+    const float lower = at[lPitchSrcY] + (at[lPitchSrcY + 1] - at[lPitchSrcY]) * part_x;
+    const float apart = upper + (lower - upper) * part_y - pimgSrcY0[to];
+    const int difference = min(apart * apart + 0.5f, 2047.0f * 2047.0f);
+    // What lies outside the frame matches nothing.
+    const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
+    pimgOut[to] = inside ? difference : 2047 * 2047;
 }
 
 kernel void Knl_Box_7x7_step1(global const int* pSrc, int src_step, global int* pDst, int dst_step, int cols,
