@@ -1,0 +1,64 @@
+// The engine with the GPU merge, and what it does when the GPU fails.
+#include <gtest/gtest.h>
+
+#include "base/result.h"
+#include "engine_fixture.h"
+#include "opencl_probe.h"
+
+namespace nyxe {
+
+namespace {
+
+using test::EngineShot;
+
+constexpr int kWidth = 800;
+constexpr int kHeight = 600;
+
+double brightness(const cv::Mat& samples) { return cv::mean(samples)[0]; }
+
+} // namespace
+
+TEST(GpuMerge, FailingLeavesASingleFrameAndTheNextCaptureIsWhole) {
+    const sim::SimulatedCapture simulated = sim::simulate(sim::street_scene(kWidth, kHeight));
+    tools::Capture first = simulated;
+    EngineShot shot(first);
+    shot.param.use_plexo = 1;
+    Engine* engine = nullptr;
+    ASSERT_EQ(Duskmerge_Init(nullptr, engine, shot.param), KEL_NYXE_OK);
+    opencl_probe::fail_call(0);
+    ASSERT_EQ(shot.run(engine, MergeMode::kPlexo) % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
+    ASSERT_NE(shot.record.ending, Ending::kFallback);
+    const double merged = brightness(shot.output);
+
+    opencl_probe::fail_call(opencl_probe::calls() / 2);
+    tools::Capture second = simulated;
+    EngineShot failing(second);
+    EXPECT_EQ(failing.run(engine, MergeMode::kPlexo), kGpuFailed);
+    EXPECT_EQ(failing.record.ending, Ending::kFallback);
+    EXPECT_NEAR(brightness(failing.output), merged, merged * 0.4); // without the fusion's tone
+
+    opencl_probe::fail_call(0);
+    tools::Capture third = simulated;
+    EngineShot next(third);
+    EXPECT_EQ(next.run(engine, MergeMode::kPlexo) % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
+    EXPECT_NE(next.record.ending, Ending::kFallback);
+    EXPECT_EQ(cv::norm(next.output, shot.output, cv::NORM_INF), 0);
+    Duskmerge_Uninit(nullptr, engine);
+}
+
+// Whether the digital gain is left to the merge or not, and whoever merges.
+TEST(GpuMerge, IsAsBrightAsTheMergeOnTheProcessor) {
+    sim::CaptureSettings settings;
+    settings.exposures = {{0, 2}, {0, 2}, {0, 2}};
+    const sim::SimulatedCapture simulated = sim::simulate(sim::street_scene(kWidth, kHeight), settings);
+    double light[2] = {};
+    for (const MergeMode merge : {MergeMode::kPlexo, MergeMode::kMfImpl}) {
+        tools::Capture capture = simulated;
+        EngineShot shot(capture);
+        ASSERT_EQ(shot.merge_alone(merge), KEL_NYXE_OK);
+        light[merge == MergeMode::kPlexo] = brightness(shot.output);
+    }
+    EXPECT_NEAR(light[1], light[0], light[0] * 0.02);
+}
+
+} // namespace nyxe
