@@ -66,7 +66,6 @@ private:
 
     void make_gain_map();
     MergeMode choose_merge() const;
-    void blend_blue_highlights();
 
     int ask_caller(int point) const;
     static void passed(int point); // a marker in the log

@@ -1,8 +1,6 @@
 // What happens to the frames in each stage of a run; capture_run.cpp says in which order.
 #include <algorithm>
 
-#include <opencv2/imgproc.hpp>
-
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -120,27 +118,9 @@ void CaptureRun::align() {
     skip_fusion_ = skip_fusion != 0;
     if (skip_fusion_) return;
     hdr_->deghost_hardmask(set_.tuning);
-    if (set_.tuning.raw_blend) blend_blue_highlights();
     hdr_->raw_warp(set_.frames, set_.mf_frames, param_.out_rect, set_.tuning);
     hdr_->pre_linear_fusion();
     passed(9);
-}
-
-// Blue lamps look purple when red and blue clip apart: there the darkest exposure is corrected with warmer gains.
-void CaptureRun::blend_blue_highlights() {
-    const _tag_RAWImage& darkest = set_.frames[0];
-    const float warmer[3] = {darkest.awb_gain[0] * 1.1f, darkest.awb_gain[1], darkest.awb_gain[2] * 0.92f};
-    lsc_resize(param_.lensShading, gain_map_, darkest.bayer, warmer);
-    apply_lsc_digitalgain(darkest, gain_map_);
-    cv::Mat mask;
-    cv::resize(hdr_->blue_mask, mask, {darkest.width / 2, darkest.height / 2}, 0, 0, cv::INTER_LINEAR);
-    parallel_rows(darkest.height, darkest.width, [&](int y) {
-        std::uint16_t* out = darkest.view().row(y);
-        const std::uint16_t* plain = set_.hdr_frames[0].view().row(y);
-        const auto* share = mask.ptr<std::uint8_t>(y / 2);
-        for (int x = 0; x < darkest.width; ++x)
-            out[x] = static_cast<std::uint16_t>((share[x / 2] * out[x] + (255 - share[x / 2]) * plain[x]) >> 8);
-    });
 }
 
 void CaptureRun::lend(const _tag_RAWImage& frame) {
