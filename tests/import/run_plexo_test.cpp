@@ -17,7 +17,7 @@ using namespace nyxe;
 
 class GpuEngine {
 public:
-    GpuEngine() { result = plexo_initialize(&engine.plexo, 0); }
+    explicit GpuEngine(int demosaic = 0) { result = plexo_initialize(&engine.plexo, demosaic); }
     ~GpuEngine() { plexo_uninitialize(&engine.plexo); }
 
     int result;
@@ -54,6 +54,7 @@ sim::Picture picture_of(const cv::Mat& samples) {
 
 struct Shape {
     int width, height, bayer, depth;
+    int demosaic = 0;
 };
 
 class SingleFrame : public testing::TestWithParam<Shape> {};
@@ -73,7 +74,7 @@ TEST_P(SingleFrame, ComesBackCorrected) {
     lsc_resize(capture.lens_shading(), gains, shape.bayer, frame.awb_gain);
     apply_lsc_digitalgain(frame, gains);
 
-    GpuEngine gpu;
+    GpuEngine gpu(shape.demosaic);
     ASSERT_EQ(gpu.result, 0);
     const Merged merged = merge(gpu.engine, capture, 1.5f);
     ASSERT_EQ(merged.result, 0);
@@ -91,7 +92,7 @@ TEST_P(SingleFrame, ComesBackCorrected) {
 INSTANTIATE_TEST_SUITE_P(Shapes, SingleFrame,
                          testing::Values(Shape{1280, 960, ZBP_RGGB, 14}, Shape{1284, 964, ZBP_GRBG, 14},
                                          Shape{1286, 962, ZBP_GBRG, 14}, Shape{640, 528, ZBP_BGGR, 14},
-                                         Shape{640, 528, ZBP_RGGB, 10}));
+                                         Shape{640, 528, ZBP_RGGB, 10}, Shape{640, 528, ZBP_GRBG, 14, 1}));
 
 struct Score {
     sim::PictureScore score;
