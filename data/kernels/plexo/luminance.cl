@@ -25,55 +25,56 @@ kernel void Knl_lenshade(global const float* table, int tablecols, global short*
     vstore4(convert_short4(gain), x, lscbuf + y * lscbuf_step);
 }
 
-// Brings one cell to the scale of all later stages: black is 0, white 16383, gains applied. Noise below black stays
-// negative, or the mean of many frames would be too bright in the shadows. The cell is written back in place.
-float4 normalise_cell(global short* cell, int step, float4 gain, float dark) {
-    const float4 raw = convert_float4((short4)(vload2(0, cell), vload2(0, cell + step)));
-    const float4 level = clamp((raw - dark) * gain, -16383.0f, 16383.0f);
-    const short4 sample = convert_short4(nearest4(level));
-    vstore2(sample.lo, 0, cell);
-    vstore2(sample.hi, 0, cell + step);
+// Brings one sample to the scale of all later stages: black is 0, white 16383, gains applied. Noise below black stays
+// negative, or the mean of many frames would be too bright in the shadows. The sample is written back in place.
+float normalise(global short* sample, float gain, float dark) {
+    const float level = clamp((*sample - dark) * gain, -16383.0f, 16383.0f);
+    *sample = nearest(level);
     return level;
 }
 
 // 0 to 2047.
 short to_luminance(float level, float dmul) { return clamp(level * dmul, 0.0f, 2047.0f) + 0.5f; }
 
-float mean(float4 level) { return (level.x + level.y + level.z + level.w) * 0.25f; }
-
 // One work item a cell.
-kernel void Knl_Luminary(global short* src, int src_step, global const short* lscbuf, int lsc_step, global short* pDst,
-                         int dst_step, float dwb0, float dwb1, float dwb2, float dwb3, float dmul, float dark) {
-    const int x = get_global_id(0);
-    const int y = get_global_id(1);
-    const float4 shading = convert_float4(vload4(x, lscbuf + y * lsc_step)) * (1.0f / 1024.0f);
-    const float4 gain = (float4)(dwb0, dwb1, dwb2, dwb3) * shading;
-    const float4 level = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dark);
-    pDst[y * dst_step + x] = to_luminance(mean(level), dmul);
+kernel void Knl_Luminary(global short* restrict src, int src_step, global const short* restrict lscbuf, int lsc_step,
+                         global short* restrict pDst, int dst_step, float dwb0, float dwb1, float dwb2, float dwb3,
+                         float dmul, float dark) {
+    const size_t x = get_global_id(0);
+    const size_t y = get_global_id(1);
+    global const short* shading = lscbuf + y * lsc_step + 4 * x;
+    global short* cell = src + 2 * (y * src_step + x);
+    const float sum = normalise(cell, dwb0 * shading[0] * (1.0f / 1024.0f), dark) +
+                      normalise(cell + 1, dwb1 * shading[1] * (1.0f / 1024.0f), dark) +
+                      normalise(cell + src_step, dwb2 * shading[2] * (1.0f / 1024.0f), dark) +
+                      normalise(cell + src_step + 1, dwb3 * shading[3] * (1.0f / 1024.0f), dark);
+    pDst[y * dst_step + x] = to_luminance(sum * 0.25f, dmul);
 }
 
 // Without a lens-shading map.
-kernel void Knl_Luminary0(global short* src, int src_step, global short* pDst, int dst_step, int cols, int rows,
-                          float dwb0, float dwb1, float dwb2, float dwb3, float dmul, float dark) {
-    const int x = get_global_id(0);
-    const int y = get_global_id(1);
-    if (x >= cols || y >= rows) return;
-    const float4 gain = {dwb0, dwb1, dwb2, dwb3};
-    const float4 level = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dark);
-    pDst[y * dst_step + x] = to_luminance(mean(level), dmul);
+kernel void Knl_Luminary0(global short* restrict src, int src_step, global short* restrict pDst, int dst_step, int cols,
+                          int rows, float dwb0, float dwb1, float dwb2, float dwb3, float dmul, float dark) {
+    const size_t x = get_global_id(0);
+    const size_t y = get_global_id(1);
+    global short* cell = src + 2 * (y * src_step + x);
+    const float sum = normalise(cell, dwb0, dark) + normalise(cell + 1, dwb1, dark) +
+                      normalise(cell + src_step, dwb2, dark) + normalise(cell + src_step + 1, dwb3, dark);
+    pDst[y * dst_step + x] = to_luminance(sum * 0.25f, dmul);
 }
 
 // Counts the brighter sample of each column alone, which shows coloured light better.
-kernel void Knl_Luminary1(global short* src, int src_step, global const short* lscbuf, int lsc_step,
-                          global short* pDst, int dst_step, float dwb0, float dwb1, float dwb2, float dwb3, float dmul,
-                          float dark) {
-    const int x = get_global_id(0);
-    const int y = get_global_id(1);
-    const float4 shading = convert_float4(vload4(x, lscbuf + y * lsc_step)) * (1.0f / 1024.0f);
-    const float4 gain = (float4)(dwb0, dwb1, dwb2, dwb3) * shading;
-    const float4 level = normalise_cell(src + 2 * (y * src_step + x), src_step, gain, dark);
-    const float2 brighter = fmax(level.lo, level.hi);
-    pDst[y * dst_step + x] = to_luminance((brighter.x + brighter.y) * 0.5f, dmul);
+kernel void Knl_Luminary1(global short* restrict src, int src_step, global const short* restrict lscbuf, int lsc_step,
+                          global short* restrict pDst, int dst_step, float dwb0, float dwb1, float dwb2, float dwb3,
+                          float dmul, float dark) {
+    const size_t x = get_global_id(0);
+    const size_t y = get_global_id(1);
+    global const short* shading = lscbuf + y * lsc_step + 4 * x;
+    global short* cell = src + 2 * (y * src_step + x);
+    const float first = fmax(normalise(cell, dwb0 * shading[0] * (1.0f / 1024.0f), dark),
+                             normalise(cell + src_step, dwb2 * shading[2] * (1.0f / 1024.0f), dark));
+    const float second = fmax(normalise(cell + 1, dwb1 * shading[1] * (1.0f / 1024.0f), dark),
+                              normalise(cell + src_step + 1, dwb3 * shading[3] * (1.0f / 1024.0f), dark));
+    pDst[y * dst_step + x] = to_luminance((first + second) * 0.5f, dmul);
 }
 
 // An 8-bit picture of the luminance through the BT.709 curve.
