@@ -51,12 +51,7 @@ void reduce_to_10_bits(cv::Mat& picture) {
 }
 
 void lift_faces(cv::Mat& picture, const cv::Mat& portrait_mask, float face_gamma) {
-    PRAX_qv::logPrint(PRAX_qv::kDebug, "face_gamma=%f", face_gamma);
-    SplineCurve curve(1023);
-    curve.addPoint(512, static_cast<int>(face_gamma * 512));
-    std::array<std::uint16_t, 1024> table;
-    curve.buildLut(table.data());
-
+    const std::array<std::uint16_t, 1024> table = midtone_curve(face_gamma);
     cv::Mat mask;
     cv::boxFilter(portrait_mask, mask, -1, {5, 5}, {-1, -1}, true, cv::BORDER_REFLECT_101);
     const EnlargedPlane<std::uint8_t> shares(mask, picture.cols, picture.rows);

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/convert.h"
+#include "base/log.h"
 
 namespace nyxe {
 
@@ -63,6 +64,15 @@ void SplineCurve::buildLut(std::uint16_t* table) const {
                              h * slope[k + 1] * (a * a - a * a * a);
         table[i] = static_cast<std::uint16_t>(std::clamp(truncate<std::int32_t>(value), 0, max_value_));
     }
+}
+
+std::array<std::uint16_t, 1024> midtone_curve(float gamma) {
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "face_gamma=%f", gamma);
+    SplineCurve curve(1023);
+    curve.addPoint(512, static_cast<std::int32_t>(gamma * 512));
+    std::array<std::uint16_t, 1024> table;
+    curve.buildLut(table.data());
+    return table;
 }
 
 } // namespace nyxe

@@ -1,6 +1,7 @@
 // A smooth tone curve through a few control points, as a table over 0..maxValue.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -31,5 +32,8 @@ private:
     std::vector<Point> points_;
     std::int32_t max_value_;
 };
+
+// Lifts the middle of a 10-bit scale by the factor `gamma` and leaves both ends alone. Logs the factor.
+std::array<std::uint16_t, 1024> midtone_curve(float gamma);
 
 } // namespace nyxe

@@ -42,7 +42,7 @@ Brightness measure(const cv::Mat& thumbnail) {
     return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
 }
 
-// Below these limits a scene is taken as truly dark, and its noise is not lifted.
+// A scene that is darker than this in spite of so much gain is truly dark.
 struct DarkLimits {
     int dim_range;
     float dim_gain;
@@ -81,13 +81,19 @@ int raised_tone_length(const Brightness& scene, const SceneLight& light, const e
     return std::min(tuning.tone_length_max, length);
 }
 
+// 0 up to the limit, 1 from a quarter beyond it on.
+float beyond(float value, float limit) { return std::clamp(4 * (value / limit - 1), 0.0f, 1.0f); }
+
+// A truly dark scene is shown as dark as the reference exposure shows it: there is nothing to lift but noise.
 float limit_dark_scene(float offset, const Brightness& scene, const SceneLight& light, int tune_mode) {
     const DarkLimits limits = dark_limits(tune_mode);
-    if (light.total_gain > limits.black_gain && scene.dark_range <= limits.black_range) offset = -3.321928f;
-    if (light.total_gain > limits.dim_gain && scene.dark_range <= limits.dim_range &&
-        light.lux_index >= limits.lux_index)
-        offset = std::min(offset, -1.0f);
-    return offset;
+    const auto range = static_cast<float>(std::max(scene.dark_range, 1));
+    const float black =
+        beyond(light.total_gain, limits.black_gain) * beyond(static_cast<float>(limits.black_range), range);
+    const float dim = light.lux_index < limits.lux_index ? 0
+                                                         : beyond(light.total_gain, limits.dim_gain) *
+                                                               beyond(static_cast<float>(limits.dim_range), range);
+    return offset - std::max(black, dim) * std::max(offset, 0.0f);
 }
 
 } // namespace
