@@ -41,11 +41,16 @@ kernel void Knl_Box0_7x7_step2(global const int* src, int src_step, global float
     vstore4(rawA * window_mean(src, src_step, x, y, rows) + rawB, 0, pDst + y * dst_step + x);
 }
 
-// The squared difference between the reference luminance and the frame's at the place where the flow found it.
+// Brings the squared sum of two 14-bit colours to the scale of the luminance, and weighs it.
+#define COLOUR_SHARE (0.25f / 256.0f)
+
+// The squared difference between the reference and the frame at the place where the flow found it: of the luminance,
+// and of the colour, which alone tells blue trousers from a floor that is as bright. Colour is noisier and counts less.
 kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY, int lWidthSrc, int lHeightSrc,
                           global const float* restrict flow, int lPitchFlow, int hlimit, int wlimit, int shift,
                           float scale, global const short* restrict pimgSrcY0, global int* restrict pimgOut,
-                          int lPitchOut, int lWidthDst, int lHeightDst) {
+                          int lPitchOut, int lWidthDst, int lHeightDst, global const short* restrict pimgSrcUV,
+                          int lPitchSrcUV, global const short* restrict pimgSrcYUV0, int lPitchSrcYUV0) {
     const size_t column = get_global_id(0); // as size_t, compilers see that neighbours lie beside each other
     const int x = column;
     const int y = get_global_id(1);
@@ -62,7 +67,13 @@ kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY,
     const float upper = at[0] + (at[1] - at[0]) * part_x;
     const float lower = at[lPitchSrcY] + (at[lPitchSrcY + 1] - at[lPitchSrcY]) * part_x;
     const float apart = upper + (lower - upper) * part_y - pimgSrcY0[to];
-    const int difference = min(apart * apart + 0.5f, 2047.0f * 2047.0f);
+    // Two pixels of the cell on either side.
+    global const short* colour = pimgSrcUV + 2 * (top + (part_y > 0.5f)) * lPitchSrcUV + 4 * (left + (part_x > 0.5f));
+    global const short* own = pimgSrcYUV0 + 2 * y * lPitchSrcYUV0 + 6 * column + 1;
+    const float u = colour[0] + colour[lPitchSrcUV + 2] - own[0] - own[lPitchSrcYUV0 + 3];
+    const float v = colour[1] + colour[lPitchSrcUV + 3] - own[1] - own[lPitchSrcYUV0 + 4];
+    const float squares = apart * apart + COLOUR_SHARE * (u * u + v * v);
+    const int difference = min(squares + 0.5f, 2047.0f * 2047.0f);
     // What lies outside the frame matches nothing.
     const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
     pimgOut[to] = inside ? difference : 2047 * 2047;
