@@ -1,14 +1,29 @@
 #include "qnnhtp/qnnhtp.h"
 
 #include <atomic>
+#include <cstdio>
+#include <exception>
+#include <memory>
 
+#include "qnnhtp/network.h"
 #include "qnnhtp/qnnhtp_test.h"
 
 namespace {
 
 constexpr int kInitFailed = 1001;
+constexpr int kBadModel = 1002;
+constexpr int kBadTensor = 1003;
+constexpr int kExecuteFailed = 1004;
 
 std::atomic<long> g_processes{0};
+std::atomic<long> g_models{0};
+
+bool fits(const HtpTensor* tensor, const platform::Network& network) {
+    const auto side = static_cast<std::uint32_t>(network.size());
+    const auto channels = static_cast<std::uint32_t>(network.channels());
+    return tensor != nullptr && tensor->data != nullptr && tensor->height == side && tensor->width == side &&
+           tensor->channels == channels && tensor->bytesPerValue == 2 && tensor->bytes == side * side * channels * 2;
+}
 
 } // namespace
 
@@ -23,6 +38,44 @@ int KelHtpUninit(std::int64_t) {
     return 0;
 }
 
+int KelHtpModelCreate(void** model, std::int32_t, const void* blob, std::int64_t bytes, std::int32_t) {
+    if (model == nullptr) return kBadModel;
+    *model = nullptr;
+    try {
+        *model = std::make_unique<platform::Network>(blob, bytes).release();
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "qnnhtp: %s\n", error.what());
+        return kBadModel;
+    }
+    ++g_models;
+    return 0;
+}
+
+int KelHtpModelExecute(void* model, const HtpTensor* inputs, std::int32_t inputCount, HtpTensor* outputs,
+                       std::int32_t outputCount, std::int32_t job, std::int32_t) {
+    if (model == nullptr) return kBadModel;
+    auto& network = *static_cast<platform::Network*>(model);
+    if (inputCount != 1 || outputCount != 1 || !fits(inputs, network) || !fits(outputs, network) || job < 0 ||
+        job >= platform::Network::kJobs)
+        return kBadTensor;
+    if (platform::htp_execute_fault().strikes()) return kExecuteFailed;
+    try {
+        network.run(job, static_cast<const std::uint16_t*>(inputs->data), static_cast<std::uint16_t*>(outputs->data));
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "qnnhtp: %s\n", error.what());
+        return kExecuteFailed;
+    }
+    return 0;
+}
+
+int KelHtpModelDestroy(void** model, std::int32_t) {
+    if (model == nullptr || *model == nullptr) return kBadModel;
+    delete static_cast<platform::Network*>(*model);
+    *model = nullptr;
+    --g_models;
+    return 0;
+}
+
 namespace platform {
 
 Fault& htp_init_fault() {
@@ -30,6 +83,12 @@ Fault& htp_init_fault() {
     return fault;
 }
 
+Fault& htp_execute_fault() {
+    static Fault fault;
+    return fault;
+}
+
 long live_htp_processes() { return g_processes; }
+long live_htp_models() { return g_models; }
 
 } // namespace platform

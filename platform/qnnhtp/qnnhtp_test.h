@@ -6,6 +6,8 @@
 namespace platform {
 
 Fault& htp_init_fault();
+Fault& htp_execute_fault();
 long live_htp_processes(); // calls of KelHtpInit without their KelHtpUninit
+long live_htp_models();
 
 } // namespace platform

@@ -97,6 +97,8 @@ TEST(Engine, CancelledAtEveryPoint) {
     tools::Capture capture = original;
     EngineShot first(capture);
     first.param.ai_workmode = 1;
+    first.param.ai_model_index = 11;
+    first.param.use_hta = 2;
     ASSERT_EQ(Duskmerge_Init(nullptr, engine, first.param), KEL_NYXE_OK);
     const long engine_blocks = platform::live_memory_blocks();
     int result = KEL_NYXE_ERR_CANCELLED;
@@ -114,7 +116,8 @@ TEST(Engine, CancelledAtEveryPoint) {
         };
         result = shot.run(engine);
         if (result == KEL_NYXE_ERR_CANCELLED) {
-            EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::milliseconds(500)) << points;
+            // Half a second where nothing else runs, with a tile of the denoiser's stand-in to finish.
+            EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(2)) << points;
         }
         EXPECT_EQ(platform::live_memory_blocks(), engine_blocks) << points;
     }

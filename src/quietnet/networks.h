@@ -1,0 +1,12 @@
+// The trained networks, part of the library's constant data.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace nyxe {
+
+// Empty for an index that has none. 11 serves every capture; 12 and 40 know the low and the high gains alone.
+std::span<const std::uint8_t> quietnet_network(std::uint32_t model_index);
+
+} // namespace nyxe

@@ -1,0 +1,215 @@
+#include "quietnet/tile_work.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "base/parallel.h"
+#include "base/view.h"
+#include "qnnhtp/qnnhtp.h"
+#include "quietnet/transfer.h"
+
+namespace nyxe {
+namespace {
+
+constexpr int kPriority = 3;
+constexpr std::uint32_t kTensorBytes = kTensorValues * 2;
+
+// The network wants red first: frames of the other Bayer orders are read from their first red sample on.
+struct Shift {
+    int x;
+    int y;
+};
+
+Shift first_red(std::uint32_t phase) { return {phase == 0 || phase == 2 ? 1 : 0, phase == 0 || phase == 3 ? 1 : 0}; }
+
+// Where one tile fades into the next, its values are split between the two: `falling` runs from all to nothing in
+// 1/65536. Both sides come from the same integer product, so equal values add up to themselves.
+struct Fade {
+    static constexpr std::uint32_t kAll = 65536;
+
+    std::uint32_t falling = kAll;
+    bool rises = false;
+
+    static Fade at(int place, const TileAxis::Span& span) {
+        const int into = place - span.start, before_end = span.end - 1 - place;
+        if (into < span.fade_in) return {ramp(into, span.fade_in), true};
+        if (before_end < span.fade_out) return {ramp(span.fade_out - 1 - before_end, span.fade_out), false};
+        return {};
+    }
+
+    std::uint32_t share(std::uint32_t value) const {
+        const std::uint32_t other = value * falling >> 16;
+        return rises ? value - other : other;
+    }
+
+private:
+    static std::uint32_t ramp(int index, int length) {
+        return kAll * static_cast<std::uint32_t>(length - 1 - index) / static_cast<std::uint32_t>(length - 1);
+    }
+};
+
+// One frame on its way through the network.
+class TileWork {
+public:
+    TileWork(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples, const Progress& progress)
+        : context_(context), progress_(progress), shift_(first_red(param.iBayerPhase)), tables_(param),
+          frame_(samples, context.width, context.height),
+          result_(context.result.data(), context.width + 1, context.height + 1) {}
+
+    bool has_tables() const { return static_cast<bool>(tables_); }
+
+    int run() {
+        const std::size_t samples = context_.result.size();
+        std::memset(result_.data(), 0, samples * sizeof(std::uint16_t)); // what tiles share is added up
+        Job jobs[QuietnetContext::kJobs];
+        for (int i = 0; i < QuietnetContext::kJobs; ++i) {
+            jobs[i] = {this, i, 0};
+            jobs[i].task = kinetta_ThreadPool_Submit(context_.pool, Quietnet_TileJobHtp, &jobs[i]);
+        }
+        for (Job& job : jobs) {
+            if (job.task >= 0)
+                kinetta_ThreadPool_Wait(context_.pool, job.task);
+            else
+                Quietnet_TileJobHtp(&job); // no place in the pool: this thread does its share
+        }
+        if (failure_ == KEL_NYXE_OK) copy_back();
+        return failure_;
+    }
+
+private:
+    struct Job {
+        TileWork* work;
+        int index;
+        std::int32_t task;
+    };
+
+    static void Quietnet_TileJobHtp(void* argument) {
+        const Job& job = *static_cast<Job*>(argument);
+        job.work->Quietnet_RunTilesHtp(job.index);
+    }
+
+    // Takes the next tile until none is left, or one has failed.
+    void Quietnet_RunTilesHtp(int job) {
+        std::uint16_t* input = context_.tensors.data() + 2 * kTensorValues * static_cast<std::size_t>(job);
+        std::uint16_t* output = input + kTensorValues;
+        const HtpTensor from = {kTileSide, kTileSide, 4, 2, kTensorBytes, 0, input, 0};
+        HtpTensor to = from;
+        to.data = output;
+        const int tiles = context_.rows.count() * context_.columns.count();
+        for (int tile = next_++; tile < tiles; tile = next_++) {
+            const TileAxis::Span rows = context_.rows.span(tile / context_.columns.count());
+            const TileAxis::Span columns = context_.columns.span(tile % context_.columns.count());
+            pack(rows.seen, columns.seen, input);
+            if (context_.stop || progress_.cancelled()) return fail(KEL_NYXE_ERR_CANCELLED);
+            if (failure_ != KEL_NYXE_OK) return;
+            const int result = KelHtpModelExecute(context_.model, &from, 1, &to, 1, job, kPriority);
+            if (result != 0) return fail(result);
+            blend(rows, columns, output);
+        }
+    }
+
+    void fail(int code) {
+        int none = KEL_NYXE_OK;
+        failure_.compare_exchange_strong(none, code);
+    }
+
+    // The last cell of a shifted frame reaches one sample past the edge. Two samples back lies the same colour.
+    const std::uint16_t* frame_row(int y) const { return frame_.row(y < frame_.height() ? y : y - 2); }
+
+    void pack(int top, int left, std::uint16_t* tensor) const {
+        const int height = std::min(kTileSide, frame_.height() / 2 - top);
+        const int width = std::min(kTileSide, frame_.width() / 2 - left);
+        if (height < kTileSide || width < kTileSide) std::memset(tensor, 0, kTensorBytes);
+        const TransferTable &red = tables_[0], &green = tables_[1], &blue = tables_[3];
+        const int first = shift_.x + 2 * left;
+        const bool past_edge = first + 2 * width > frame_.width();
+        for (int y = 0; y < height; ++y) {
+            const std::uint16_t* even = frame_row(shift_.y + 2 * (top + y)) + first;
+            const std::uint16_t* odd = frame_row(shift_.y + 2 * (top + y) + 1) + first;
+            std::uint16_t* out = tensor + static_cast<std::size_t>(y) * kTileSide * 4;
+            const auto cell = [&](int x, int beside) {
+                out[4 * x] = red.to_curve(even[2 * x]);
+                out[4 * x + 1] = green.to_curve(even[beside]);
+                out[4 * x + 2] = green.to_curve(odd[2 * x]);
+                out[4 * x + 3] = blue.to_curve(odd[beside]);
+            };
+            for (int x = 0; x < width - past_edge; ++x) cell(x, 2 * x + 1);
+            if (past_edge) cell(width - 1, 2 * width - 3);
+        }
+    }
+
+    void blend(const TileAxis::Span& rows, const TileAxis::Span& columns, const std::uint16_t* tensor) const {
+        const int core_begin = columns.start + columns.fade_in, core_end = columns.end - columns.fade_out;
+        for (int y = rows.start; y < rows.end; ++y) {
+            const std::size_t line = static_cast<std::size_t>(y - rows.seen) * kTileSide;
+            const std::uint16_t* values = tensor + line * 4;
+            const std::int16_t* noise = context_.noise.data() + line;
+            std::uint16_t* even = result_.row(shift_.y + 2 * y) + shift_.x;
+            std::uint16_t* odd = result_.row(shift_.y + 2 * y + 1) + shift_.x;
+            const auto sample = [&](int x, int plane) {
+                const int value = values[4 * (x - columns.seen) + plane] + noise[x - columns.seen];
+                return tables_[plane].from_curve(static_cast<std::uint16_t>(std::clamp(value, 0, 65535)));
+            };
+            const Fade row_fade = Fade::at(y, rows);
+            // Another job may be adding its share at the same time.
+            const auto add = [&](std::uint16_t& to, int x, int plane) {
+                const std::uint32_t share = Fade::at(x, columns).share(row_fade.share(sample(x, plane)));
+                std::atomic_ref(to).fetch_add(static_cast<std::uint16_t>(share), std::memory_order_relaxed);
+            };
+            const auto add_cells = [&](int begin, int end) {
+                for (int x = begin; x < end; ++x) {
+                    add(even[2 * x], x, 0);
+                    add(even[2 * x + 1], x, 1);
+                    add(odd[2 * x], x, 2);
+                    add(odd[2 * x + 1], x, 3);
+                }
+            };
+            if (row_fade.rises || row_fade.falling != Fade::kAll) {
+                add_cells(columns.start, columns.end);
+                continue;
+            }
+            add_cells(columns.start, core_begin);
+            for (int x = core_begin; x < core_end; ++x) {
+                even[2 * x] = sample(x, 0);
+                even[2 * x + 1] = sample(x, 1);
+                odd[2 * x] = sample(x, 2);
+                odd[2 * x + 1] = sample(x, 3);
+            }
+            add_cells(core_end, columns.end);
+        }
+    }
+
+    void copy_back() const {
+        if (context_.rows.count() == 0 || context_.columns.count() == 0) return;
+        const int width = std::min(frame_.width() - shift_.x, frame_.width() / 2 * 2);
+        const int height = std::min(frame_.height() - shift_.y, frame_.height() / 2 * 2);
+        parallel_rows(height, width, [&](int y) {
+            std::memcpy(frame_.row(shift_.y + y) + shift_.x, result_.row(shift_.y + y) + shift_.x,
+                        static_cast<std::size_t>(width) * sizeof(std::uint16_t));
+        });
+    }
+
+    QuietnetContext& context_;
+    const Progress progress_;
+    const Shift shift_;
+    const TransferTables tables_;
+    const View<std::uint16_t> frame_;
+    const View<std::uint16_t> result_; // a row and a column larger, for the cells that reach past the edge
+    std::atomic<int> next_{0};
+    std::atomic<int> failure_{KEL_NYXE_OK};
+};
+
+} // namespace
+
+std::size_t result_samples(const QuietnetContext& context) {
+    return static_cast<std::size_t>(context.width + 1) * static_cast<std::size_t>(context.height + 1);
+}
+
+int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples,
+                      const Progress& progress) {
+    TileWork work(context, param, samples, progress);
+    return work.has_tables() ? work.run() : static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
+}
+
+} // namespace nyxe

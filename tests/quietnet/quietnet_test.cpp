@@ -1,0 +1,206 @@
+#include "quietnet/quietnet.h"
+
+#include <atomic>
+#include <chrono>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "base/result.h"
+#include "ostrel/ostrel_test.h"
+#include "platform/upna_blob.h"
+#include "qnnhtp/qnnhtp.h"
+#include "qnnhtp/qnnhtp_test.h"
+#include "quietnet/context.h"
+
+using namespace nyxe;
+
+namespace {
+
+QuietnetParam parameters(int width, int height, std::uint32_t phase = 1) {
+    QuietnetParam param;
+    param.iWidth = width;
+    param.iHeight = height;
+    param.iModelindex = 11;
+    param.iUse_hta = 2;
+    param.iBayerPhase = phase;
+    return param;
+}
+
+// A prepared denoiser whose network hands back what it gets, so that everything around it shows.
+class Unchanged : public testing::Test {
+protected:
+    // Two tiles each way, with a last one that is hardly larger than the overlap.
+    static constexpr int kWidth = 2 * 515, kHeight = 2 * 514;
+
+    void start(const QuietnetParam& param) {
+        ASSERT_EQ(Quietnet_Init(context_, param), KEL_NYXE_OK);
+        KelHtpModelDestroy(&context_->model, 3);
+        const std::vector<std::uint8_t> blob = platform::identity_network(kTileSide, 4).bytes();
+        ASSERT_EQ(KelHtpModelCreate(&context_->model, 0, blob.data(), static_cast<std::int64_t>(blob.size()), 3), 0);
+        ASSERT_EQ(Quietnet_Prepare(nullptr, context_, param), KEL_NYXE_OK);
+    }
+
+    void TearDown() override {
+        Quietnet_Uninit(context_, {});
+        EXPECT_EQ(platform::live_htp_models(), 0);
+        EXPECT_EQ(platform::live_memory_blocks(), 0);
+    }
+
+    static std::vector<std::uint16_t> random_frame(int width, int height) {
+        std::vector<std::uint16_t> frame(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+        std::mt19937 random(1);
+        for (std::uint16_t& sample : frame) sample = static_cast<std::uint16_t>(random() % 16384);
+        return frame;
+    }
+
+    QuietnetContext* context_ = nullptr;
+};
+
+} // namespace
+
+TEST_F(Unchanged, EverySampleComesBackToItsPlace) {
+    struct Case {
+        int width, height;
+        std::uint32_t phase;
+        int first_x, first_y; // what lies before is left alone
+    };
+    constexpr Case kCases[] = {{kWidth, kHeight, 1, 0, 0}, {kWidth, kHeight, 2, 1, 0}, {kWidth, kHeight, 3, 0, 1},
+                               {kWidth, kHeight, 0, 1, 1}, {601, 33, 1, 0, 0},         {601, 57, 0, 1, 1},
+                               {600, 30, 1, 600, 30}}; // too low for a tile
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(testing::Message() << test.width << " x " << test.height << ", phase " << test.phase);
+        const QuietnetParam param = parameters(test.width, test.height, test.phase);
+        start(param);
+        const std::vector<std::uint16_t> frame = random_frame(test.width, test.height);
+        std::vector<std::uint16_t> result = frame;
+        ASSERT_EQ(Quietnet_Process(context_, param, result.data(), nullptr, nullptr), KEL_NYXE_OK);
+        int wrong = 0, changed = 0;
+        for (int y = 0; y < test.height; ++y) {
+            for (int x = 0; x < test.width; ++x) {
+                const auto at = static_cast<std::size_t>(y * test.width + x);
+                const int difference = result[at] - frame[at];
+                // The curve's tables round down twice, a shared sample's two parts not at all.
+                wrong += difference > 0 || difference < -2;
+                changed += difference != 0 && (x < test.first_x || y < test.first_y);
+            }
+        }
+        EXPECT_EQ(wrong, 0);
+        EXPECT_EQ(changed, 0);
+        Quietnet_Uninit(context_, param);
+        context_ = nullptr;
+    }
+}
+
+TEST_F(Unchanged, GainsAndWildSamplesStayWithinRange) {
+    QuietnetParam param = parameters(600, 600);
+    param.fGainR = 2;
+    param.fGainB = 0.1f;
+    param.iInputBits = 12;
+    param.iOutputBits = 10;
+    start(param);
+    std::vector<std::uint16_t> frame(600 * 600, 0xFFFF); // far beyond 12 bits
+    ASSERT_EQ(Quietnet_Process(context_, param, frame.data(), nullptr, nullptr), KEL_NYXE_OK);
+    EXPECT_NEAR(frame[0], 511, 1);
+    EXPECT_NEAR(frame[1], 1023, 1);
+    EXPECT_NEAR(frame[601], 1023, 2);
+    for (const std::uint32_t bits : {0u, 17u}) {
+        param.iInputBits = bits;
+        EXPECT_EQ(Quietnet_Process(context_, param, frame.data(), nullptr, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
+    }
+}
+
+TEST_F(Unchanged, AFailedTileLeavesTheFrameAsItWas) {
+    const QuietnetParam param = parameters(kWidth, kHeight);
+    start(param);
+    const std::vector<std::uint16_t> frame = random_frame(kWidth, kHeight);
+    for (int tile = 1; tile <= 4; ++tile) {
+        std::vector<std::uint16_t> result = frame;
+        platform::htp_execute_fault().arm(tile);
+        EXPECT_NE(Quietnet_Process(context_, param, result.data(), nullptr, nullptr), KEL_NYXE_OK);
+        EXPECT_FALSE(platform::htp_execute_fault().pending());
+        EXPECT_EQ(result, frame);
+    }
+}
+
+TEST_F(Unchanged, ReleaseEndsWhatRuns) {
+    const QuietnetParam param = parameters(kWidth, kHeight);
+    start(param);
+    const std::vector<std::uint16_t> frame = random_frame(kWidth, kHeight);
+    for (int delay = 0; delay < 20; ++delay) {
+        std::vector<std::uint16_t> result = frame;
+        int code = -1;
+        std::thread worker([&] { code = Quietnet_Process(context_, param, result.data(), nullptr, nullptr); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+        EXPECT_EQ(Quietnet_Release(nullptr, context_, param), KEL_NYXE_OK);
+        worker.join();
+        if (code != KEL_NYXE_OK) {
+            EXPECT_TRUE(code == KEL_NYXE_ERR_CANCELLED || code == KEL_NYXE_ERR_NOT_READY) << code;
+            EXPECT_EQ(result, frame);
+        }
+        EXPECT_EQ(Quietnet_Process(context_, param, result.data(), nullptr, nullptr), KEL_NYXE_ERR_NOT_READY);
+        ASSERT_EQ(Quietnet_Prepare(nullptr, context_, param), KEL_NYXE_OK);
+    }
+}
+
+TEST_F(Unchanged, TheCallbackEndsIt) {
+    const QuietnetParam param = parameters(kWidth, kHeight);
+    start(param);
+    const std::vector<std::uint16_t> frame = random_frame(kWidth, kHeight);
+    std::vector<std::uint16_t> result = frame;
+    std::atomic<int> left{3};
+    const auto callback = [](std::int64_t, std::int64_t, void* count) -> std::int64_t {
+        return --*static_cast<std::atomic<int>*>(count) == 0 ? 6 : 0;
+    };
+    EXPECT_EQ(Quietnet_Process(context_, param, result.data(), callback, &left), KEL_NYXE_ERR_CANCELLED);
+    EXPECT_EQ(result, frame);
+}
+
+TEST(Quietnet, AnswersWhatItCannotDo) {
+    struct Case {
+        std::uint32_t model, mode;
+        int code;
+    };
+    constexpr Case kCases[] = {{1, 0, KEL_NYXE_ERR_INVALID_PARAM}, // the defaults
+                               {7, 2, KEL_NYXE_ERR_INVALID_PARAM},
+                               {11, 0, kUnavailable},
+                               {11, 1, kUnavailable},
+                               {12, 2, KEL_NYXE_OK},
+                               {40, 2, KEL_NYXE_OK}};
+    for (const Case& test : kCases) {
+        QuietnetParam param = parameters(600, 600);
+        param.iModelindex = test.model;
+        param.iUse_hta = test.mode;
+        QuietnetContext* context = nullptr;
+        EXPECT_EQ(Quietnet_Init(context, param), test.code) << test.model << " in mode " << test.mode;
+        std::uint16_t sample = 0;
+        EXPECT_EQ(Quietnet_Process(context, param, &sample, nullptr, nullptr), KEL_NYXE_ERR_NOT_READY);
+        EXPECT_EQ(Quietnet_Release(nullptr, context, param), KEL_NYXE_OK);
+        EXPECT_EQ(Quietnet_Uninit(context, param), KEL_NYXE_OK);
+    }
+}
+
+TEST(Quietnet, SurvivesEveryFailedAllocation) {
+    const QuietnetParam param = parameters(600, 600);
+    std::vector<std::uint16_t> frame(600 * 600, 1000);
+    const std::vector<std::uint16_t> before = frame;
+    int failures = 0;
+    for (bool struck = true; struck; ++failures) {
+        platform::memory_fault().arm(failures + 1);
+        QuietnetContext* context = nullptr;
+        int result = Quietnet_Init(context, param);
+        if (result == KEL_NYXE_OK) result = Quietnet_Prepare(nullptr, context, param);
+        if (result == KEL_NYXE_OK) result = Quietnet_Process(context, param, frame.data(), nullptr, nullptr);
+        struck = !platform::memory_fault().pending();
+        if (struck) {
+            EXPECT_NE(result, KEL_NYXE_OK) << failures;
+            EXPECT_EQ(frame, before);
+        }
+        Quietnet_Uninit(context, param);
+        EXPECT_EQ(platform::live_memory_blocks(), 0);
+    }
+    platform::memory_fault().arm(0);
+    EXPECT_GT(failures, 5);
+}
