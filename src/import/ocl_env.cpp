@@ -111,6 +111,15 @@ cl_int OclEnv::set_argument(cl_kernel kernel, cl_uint index, const OclMem& memor
     return api_->clSetKernelArg(kernel, index, sizeof(buffer), &buffer);
 }
 
+bool OclEnv::takes_local_size(cl_kernel kernel, WorkSize global, WorkSize local) const {
+    if (local.x <= 0 || local.y <= 0) return false;
+    std::size_t most = 0;
+    const cl_int status =
+        api_->clGetKernelWorkGroupInfo(kernel, device_.id, CL_KERNEL_WORK_GROUP_SIZE, sizeof(most), &most, nullptr);
+    if (status != CL_SUCCESS || static_cast<std::size_t>(local.x) * local.y > most) return false;
+    return device_.uneven_groups || (global.x % local.x == 0 && global.y % local.y == 0);
+}
+
 void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_status, WorkSize global, WorkSize local) {
     if (argument_status != CL_SUCCESS) {
         report((std::string("clSetKernelArg ") + launcher).c_str(), argument_status);
@@ -119,11 +128,9 @@ void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_sta
     if (global.x <= 0 || global.y <= 0) return;
     const std::size_t global_size[] = {static_cast<std::size_t>(global.x), static_cast<std::size_t>(global.y)};
     const std::size_t local_size[] = {static_cast<std::size_t>(local.x), static_cast<std::size_t>(local.y)};
-    const bool divides = local.x > 0 && local.y > 0 && global.x % local.x == 0 && global.y % local.y == 0;
-    const bool use_local = local.x > 0 && local.y > 0 && (divides || device_.uneven_groups);
-
     cl_int status = api_->clEnqueueNDRangeKernel(queue_, kernel, 2, nullptr, global_size,
-                                                 use_local ? local_size : nullptr, 0, nullptr, nullptr);
+                                                 takes_local_size(kernel, global, local) ? local_size : nullptr, 0,
+                                                 nullptr, nullptr);
     if (status != CL_SUCCESS) {
         report((std::string("clEnqueueNDRangeKernel ") + launcher).c_str(), status);
         return;

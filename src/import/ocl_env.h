@@ -67,6 +67,7 @@ private:
     bool Ocl_BuildProgram(const ocl::PackedProgram& packed);
 
     cl_kernel begin_launch(const char* kernel);
+    bool takes_local_size(cl_kernel kernel, WorkSize global, WorkSize local) const;
     void enqueue(cl_kernel kernel, const char* launcher, cl_int argument_status, WorkSize global, WorkSize local);
     cl_int set_argument(cl_kernel kernel, cl_uint index, const OclMem& memory);
     template <class Value> cl_int set_argument(cl_kernel kernel, cl_uint index, const Value& value) {

@@ -107,6 +107,9 @@ PASS(clBuildProgram,
       void(CL_CALLBACK* notify)(cl_program, void*), void* data),
      (program, count, devices, options, notify, data))
 PASS(clSetKernelArg, (cl_kernel kernel, cl_uint index, size_t size, const void* value), (kernel, index, size, value))
+PASS(clGetKernelWorkGroupInfo,
+     (cl_kernel kernel, cl_device_id device, cl_kernel_work_group_info what, size_t size, void* value, size_t* needed),
+     (kernel, device, what, size, value, needed))
 PASS(clFlush, (cl_command_queue queue), (queue))
 PASS(clEnqueueUnmapMemObject,
      (cl_command_queue queue, cl_mem memory, void* mapped, cl_uint waits, const cl_event* wait, cl_event* event),
