@@ -16,9 +16,14 @@ constexpr float kExposure = 0.35f; // puts the photo's middle tones about 3 stop
 
 float linear_light(int code) {
     const float v = static_cast<float>(code) / 255;
-    const float light = v <= 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f);
-    const float over = std::max(0.0f, (light - kShoulder) / (1 - kShoulder));
-    return kExposure * (light + (kBrightest - 1) * over * over * over);
+    return v <= 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f);
+}
+
+// All colours of a pixel grow alike: a lamp that is nearly white in the photo has no strong colour.
+cv::Vec3f bring_back_lamps(const cv::Vec3f& light) {
+    const float gray = 0.2f * light[0] + 0.7f * light[1] + 0.1f * light[2];
+    const float over = std::max(0.0f, (gray - kShoulder) / (1 - kShoulder));
+    return light * (kExposure * (1 + (kBrightest - 1) * over * over * over));
 }
 
 // The largest part of the photo that has the frame's shape, at the size of the scene.
@@ -46,9 +51,11 @@ Scene photo_scene(const cv::Mat& bgr, int width, int height) {
     for (cv::Mat& plane : scene.light) plane.create(photo.size(), CV_32FC1);
     parallel_rows(photo.rows, photo.cols, [&](int y) {
         const cv::Vec3b* from = photo.ptr<cv::Vec3b>(y);
-        for (int x = 0; x < photo.cols; ++x)
+        for (int x = 0; x < photo.cols; ++x) {
+            const cv::Vec3f light = bring_back_lamps({table[from[x][2]], table[from[x][1]], table[from[x][0]]});
             for (int colour = 0; colour < 3; ++colour)
-                scene.light[static_cast<std::size_t>(colour)].at<float>(y, x) = table[from[x][2 - colour]];
+                scene.light[static_cast<std::size_t>(colour)].at<float>(y, x) = light[colour];
+        }
     });
     return scene;
 }
