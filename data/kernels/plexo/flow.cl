@@ -364,22 +364,20 @@ kernel void Knl_densification(global const float2* S_ptr, global const uchar* i0
     const float from_top = clamp((y + 0.5f - patch_size_half) / patch_stride, 0.0f, hs - 1.0f);
     const int left_patch = from_left, top_patch = from_top;
 
-    const float here = i0[y * p + x];
+    const int here = i0[y * p + x];
     float2 sum = 0.0f;
     float weights = 0.0f;
-    for (int row = top_patch; row <= min(top_patch + 1, hs - 1); ++row)
-        for (int column = left_patch; column <= min(left_patch + 1, ws - 1); ++column) {
-            const float near = (1.0f - fabs(from_left - column)) * (1.0f - fabs(from_top - row));
-            const float2 move = S_ptr[row * ws + column];
-            const float2 at = clamp((float2)(x, y) + move, 0.0f, (float2)(w - 1.001f, h - 1.001f));
-            const int left = at.x, top = at.y;
-            global const uchar* frame = i1 + top * p + left;
-            const float2 above = convert_float2(vload2(0, frame));
-            const float2 below = convert_float2(vload2(0, frame + p));
-            const float2 between = mix(above, below, at.y - top);
-            const float weight = near / fmax(1.0f, fabs(mix(between.x, between.y, at.x - left) - here));
-            sum += weight * move;
-            weights += weight;
-        }
+    for (int k = 0; k < 4; ++k) {
+        const int column = min(left_patch + (k & 1), ws - 1);
+        const int row = min(top_patch + (k >> 1), hs - 1);
+        const float near = ((k & 1) ? from_left - left_patch : left_patch + 1 - from_left) *
+                           ((k & 2) ? from_top - top_patch : top_patch + 1 - from_top);
+        const float2 move = S_ptr[row * ws + column];
+        const int there_x = clamp((int)(x + move.x + 0.5f), 0, w - 1);
+        const int there_y = clamp((int)(y + move.y + 0.5f), 0, h - 1);
+        const float weight = near / max(2u, abs(i1[there_y * p + there_x] - here));
+        sum += weight * move;
+        weights += weight;
+    }
     vstore2(sum / weights, x, (global float*)U_ptr + y * u_pitch);
 }
