@@ -9,6 +9,14 @@ namespace {
 
 constexpr const char* kProgramGroup = "plexo/";
 
+// A processor works through a group in one loop: it should follow a row, or as much of it as fits evenly.
+WorkSize row_group(WorkSize global) {
+    constexpr int kMost = 4096;
+    int parts = (global.x + kMost - 1) / kMost;
+    while (global.x % parts != 0) ++parts;
+    return {global.x / parts, 1};
+}
+
 } // namespace
 
 std::unique_ptr<OclEnv> OclEnv::OclEnvCreate() {
@@ -126,6 +134,7 @@ void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_sta
         return;
     }
     if (global.x <= 0 || global.y <= 0) return;
+    if (device_.vendor == ocl::Vendor::kPocl && global.y > 1) local = row_group(global);
     const std::size_t global_size[] = {static_cast<std::size_t>(global.x), static_cast<std::size_t>(global.y)};
     const std::size_t local_size[] = {static_cast<std::size_t>(local.x), static_cast<std::size_t>(local.y)};
     cl_int status = api_->clEnqueueNDRangeKernel(queue_, kernel, 2, nullptr, global_size,
