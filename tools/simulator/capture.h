@@ -25,6 +25,7 @@ struct Exposure {
 struct CaptureSettings {
     std::vector<Exposure> exposures = {{-4}, {-2}, {}, {}, {}, {}, {}};
     float sensor_gain = 16;
+    float adrc_gain = 1; // asked of the image processor, as isp_gain is, but the same for all frames
     int depth = 10;
     int bayer = ZBP_RGGB;
     int black_level = 64;                                 // in 10-bit units

@@ -71,7 +71,7 @@ _tag_RAWFrameInfo frame_info(const CaptureSettings& settings, const Exposure& ex
     info.totalGain = info.sensorGain * info.ispGain;
     info.luxIndex = static_cast<std::uint32_t>(settings.lux_index);
     info.expIndex = 300;
-    info.adrc_gain = 1;
+    info.adrc_gain = settings.adrc_gain;
     info.bEnableLSC = settings.falloff > 0;
     for (int channel = 0; channel < 4; ++channel) {
         info.nLscChannelLength[channel] = kGridWidth * kGridHeight;
