@@ -1,9 +1,10 @@
-// The GPU merge of a 12-megapixel burst, kernel by kernel, beside the time that a plain copy on all cores would take to
-// move the same bytes.
+// The GPU merge of a 12-megapixel burst, kernel by kernel, beside what a plain copy would take to move the same bytes.
+// Both are processor time over all cores, which other programs disturb less than the clock on the wall.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <map>
 #include <string>
 #include <vector>
@@ -21,28 +22,28 @@ constexpr int kRepeats = 5;
 
 // Bytes that a kernel must read and write, for each pixel of the frame. Kernels on the small pyramids are left out.
 const std::map<std::string, double> kTraffic = {
-    {"Knl_lenshade", 2},      {"Knl_Luminary", 6.5},    {"Knl_PPG_Merge", 8},        {"Knl_PPG_InterG", 6},
-    {"Knl_PPG_InterB0", 6},   {"Knl_PPG_InterR0", 6},   {"Knl_BGR2YUV", 12},         {"Knl_BGR2YUV2", 12},
-    {"Knl_CalGrayImg", 0.75}, {"Knl_BoxC2", 4},         {"Knl_Box0_7x7_step1", 1.5}, {"Knl_Box0_7x7_step2", 2},
-    {"Knl_warp_diff", 4},     {"Knl_Box_7x7_step1", 2}, {"Knl_Box_7x7_step2", 2.5},  {"Knl_Fusion_1", 18},
-    {"Knl_Fusion_25", 38.5},  {"Knl_Normalize", 18},
+    {"Knl_lenshade", 2},      {"Knl_Luminary", 6.5},       {"Knl_PPG_InterG", 4},     {"Knl_PPG_InterB0", 6},
+    {"Knl_PPG_InterR0", 6},   {"Knl_BGR2YUV", 12},         {"Knl_BGR2YUV2", 12},      {"Knl_CalGrayImg", 0.75},
+    {"Knl_BoxC2", 4},         {"Knl_Box0_7x7_step1", 1.5}, {"Knl_Box0_7x7_step2", 2}, {"Knl_warp_diff", 4},
+    {"Knl_Box_7x7_step1", 2}, {"Knl_Box_7x7_step2", 2.5},  {"Knl_Fusion_1", 18},      {"Knl_Fusion_25", 38.5},
+    {"Knl_Normalize", 18},
 };
 
 double milliseconds_since(std::chrono::steady_clock::time_point start) {
     return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
 
-// Bytes read and written in a millisecond.
+// Bytes read and written in a millisecond of processor time.
 double copy_speed() {
     constexpr std::size_t kBlock = 1 << 20;
     constexpr int kBlocks = 256;
     std::vector<char> from(kBlock * kBlocks, 1), to(kBlock * kBlocks, 2);
     double best = 1e9;
     for (int repeat = 0; repeat < kRepeats; ++repeat) {
-        const auto start = std::chrono::steady_clock::now();
+        const std::clock_t start = std::clock();
         nyxe::parallel_each(kBlocks,
                             [&](int i) { std::memcpy(to.data() + kBlock * i, from.data() + kBlock * i, kBlock); });
-        best = std::min(best, milliseconds_since(start));
+        best = std::min(best, 1e3 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
     }
     return 2.0 * kBlock * kBlocks / best;
 }
@@ -116,7 +117,7 @@ int main() {
     const double speed = copy_speed();
     std::printf("%d frames of %d x %d: %.0f ms\n", kFrames, kWidth, kHeight, whole);
     std::printf("GPU memory: %.0f MiB\n", static_cast<double>(opencl_probe::peak_memory()) / (1 << 20));
-    std::printf("copy: %.1f GB/s read and written\n\n", speed * 1e-6);
+    std::printf("copy: %.1f GB/s read and written a core\n\n", speed * 1e-6);
     std::printf("%-42s %8s %10s %10s %8s\n", "kernel", "launches", "ms each", "copy ms", "share");
     for (const auto& [name, time] : best) {
         const double each = time.milliseconds / time.launches;

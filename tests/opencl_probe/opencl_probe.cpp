@@ -6,7 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
+#include <ctime>
 #include <map>
 #include <mutex>
 
@@ -190,13 +190,13 @@ cl_int clEnqueueNDRangeKernel(cl_command_queue queue, cl_kernel kernel, cl_uint 
     if (!measurement().running) return enqueue(queue, kernel, dimensions, offset, global, local, waits, wait, event);
 
     REAL(clFinish)(queue);
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     const cl_int status = enqueue(queue, kernel, dimensions, offset, global, local, waits, wait, event);
     REAL(clFinish)(queue);
-    const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - start;
+    const double milliseconds = 1e3 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
     const std::string& name = measurement().names[kernel];
     opencl_probe::KernelTime& time = measurement().times[name];
-    time = {name, time.launches + 1, time.milliseconds + elapsed.count()};
+    time = {name, time.launches + 1, time.milliseconds + milliseconds};
     return status;
 }
 

@@ -19,7 +19,7 @@ std::size_t peak_memory();
 struct KernelTime {
     std::string kernel;
     int launches;
-    double milliseconds; // of all launches
+    double milliseconds; // of processor time over all cores, for all launches
 };
 
 // Measures from now on, one kernel at a time, until times() is asked.
