@@ -71,7 +71,7 @@ struct Mixer {
             const float taken = share[x] * (1.0f / 128);
             const float mixed = p + taken * (r - p);
             const float still = unsure(bright[x]) * (std::max(p, r) - mixed);
-            const float lit = lamp * taken * std::max(light[x] - mixed, 0.0f);
+            const float lit = lamp * std::max(2 * taken - 1, 0.0f) * std::max(light[x] - mixed, 0.0f);
             out[x] = static_cast<T>(static_cast<int>(mixed + still + moved[x] * (1.0f / 255) * (lit - still) + 0.5f));
         }
     }

@@ -87,7 +87,11 @@ std::vector<cv::Mat> calc_hl_ghost_area(const ExposureThumbnails& thumbnails, co
         weights[i].convertTo(weights[i], CV_8U, 0.5, 0.01); // 255 becomes 128
         cv::boxFilter(weights[i], weights[i], CV_8U, {9, 9});
     }
+    const cv::Mat settled = weights.back().clone();
     refine_reference(thumbnails, weights.back());
+    // The edge of a lamp that the darker exposure replaces must not come back: it would stand there as a ring.
+    const cv::Mat lower = cv::min(weights.back(), settled);
+    lower.copyTo(weights.back(), masks.bright_ghosts);
     return weights;
 }
 
