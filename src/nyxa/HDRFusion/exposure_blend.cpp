@@ -126,6 +126,7 @@ MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& darkest) {
         for (int x = 0; x < brightest.cols; ++x)
             lights.brightness.at<float>(y, x) =
                 static_cast<float>(dro_degamma_lut()[std::size_t{4} * brightest.at<std::uint8_t>(y, x) + 3]) / 4095;
+    cv::blur(lights.brightness, lights.brightness, {reach + 1, reach + 1}); // one lamp, one brightness
     return lights;
 }
 

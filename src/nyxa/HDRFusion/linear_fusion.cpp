@@ -9,6 +9,7 @@
 #include "mf/raw_scale.h"
 #include "mf/wavelet_denoise.h"
 #include "nyxa/HDRFusion/exposure_blend.h"
+#include "nyxa/HDRFusion/ghost_weights.h"
 #include "nyxa/HDRFusion/single_raw_hdr.h"
 #include "nyxa/HDRFusion/tone_choice.h"
 #include "nyxa/raw_hdr.h"
@@ -69,9 +70,12 @@ int RAW_HDR::linearfusion_vantoplus(const _tag_RAWImage& merged, cv::Mat& output
     const float range = ev[last] - ev[0];
     const float drc = std::max(ref_adrc_gain, 1.0f); // the merge has applied it to the reference alone
     cv::Mat fused(height, width, CV_32SC1);
+    const cv::Mat weights =
+        settle_ghost_weights(scaled_grays[last], ghost_mask, {thumb_grays[last], thumb_maxs[last]},
+                             {thumb_grays[last - 1], thumb_maxs[last - 1]}, std::exp2(ev[last] - ev[last - 1]));
     const float to_18_bits = std::exp2(static_cast<float>(kFusedBits - bits) - range) / drc;
     blend_exposures({raws[last - 1], 1 << (kFusedBits - kPreFusedBits), kPreFusedBits}, {reference, to_18_bits, bits},
-                    scaled_grays[last], find_moved_lights(ghost_mask, thumb_maxs[darkest]), bayer, fused);
+                    weights, find_moved_lights(ghost_mask, thumb_maxs[darkest]), bayer, fused);
     whiten_lamps(fused, bayer, kFusedBits);
 
     const ToneChoice tone = choose_tone(
