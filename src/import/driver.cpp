@@ -81,7 +81,7 @@ void OclNormalize(OclMfState& state, void* output, int fd, int merged) {
     state.output = OclMem::over_host(state.env, output, fd, param.rows, 3 * param.cols, Elem::kU16);
     // The accumulator holds 14-bit values, the output has the depth of the frames.
     const int norm = static_cast<int>(std::lround(double{kFullWeight} * merged * kFullRange / param.whiteLevel));
-    state.env.launch("Knl_Normalize", "OclNormalize", {param.cols, param.rows}, {64, 16}, state.accum,
+    state.env.launch("Knl_Normalize", "OclNormalize", {(param.cols + 7) / 8, param.rows}, {64, 16}, state.accum,
                      state.accum.pitch, state.output, state.output.pitch, param.whiteLevel, norm);
     state.env.finish();
     if (state.output.over_host_memory())

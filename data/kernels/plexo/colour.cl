@@ -42,19 +42,30 @@ kernel void Knl_BGR2YUV2(global const short* pSrcB, global const short* pSrcG, g
     vstore8((short8)(u.s5, v.s5, y.s6, u.s6, v.s6, y.s7, u.s7, v.s7), 2, out);
 }
 
-// Divides the sum by `norm` and turns Y, U and V back into B, G and R, 0 to `rawsat`. One pixel a work item.
+// Divides the sum by `norm` and turns Y, U and V back into B, G and R, 0 to `rawsat`. Eight pixels a work item; the
+// last one of a row steps back to stay inside it.
 kernel void Knl_Normalize(global const int* pimgOut, int lPitchOut, global ushort* output, int lPitchOutput, int rawsat,
                           int norm) {
-    const int x = get_global_id(0);
+    const int x = min((int)get_global_id(0) * 8, lPitchOutput / 3 - 8);
     const int row = get_global_id(1);
     global const int* sum = pimgOut + row * lPitchOut + 3 * x;
     const float scale = 1.0f / norm;
-    const float y = sum[0] * scale, u = sum[1] * scale, v = sum[2] * scale;
-    const float blue = 1.00001393f * y + 1.77205419f * u - 0.00022980f * v;
-    const float green = 1.00018667f * y - 0.34405128f * u - 0.71405371f * v;
-    const float red = 1.00003649f * y + 0.00006451f * u + 1.40209955f * v;
+    const float8 s0 = convert_float8(vload8(0, sum)) * scale;
+    const float8 s1 = convert_float8(vload8(1, sum)) * scale;
+    const float8 s2 = convert_float8(vload8(2, sum)) * scale;
+    const float8 y = {s0.s036, s1.s147, s2.s25};
+    const float8 u = {s0.s147, s1.s25, s2.s036};
+    const float8 v = {s0.s25, s1.s036, s2.s147};
+
+    const float8 blue = 1.00001393f * y + 1.77205419f * u - 0.00022980f * v;
+    const float8 green = 1.00018667f * y - 0.34405128f * u - 0.71405371f * v;
+    const float8 red = 1.00003649f * y + 0.00006451f * u + 1.40209955f * v;
+    const float8 white = rawsat;
+    const ushort8 b = convert_ushort8(clamp(blue, 0.0f, white) + 0.5f);
+    const ushort8 g = convert_ushort8(clamp(green, 0.0f, white) + 0.5f);
+    const ushort8 r = convert_ushort8(clamp(red, 0.0f, white) + 0.5f);
     global ushort* out = output + row * lPitchOutput + 3 * x;
-    out[0] = clamp(blue, 0.0f, (float)rawsat) + 0.5f;
-    out[1] = clamp(green, 0.0f, (float)rawsat) + 0.5f;
-    out[2] = clamp(red, 0.0f, (float)rawsat) + 0.5f;
+    vstore8((ushort8)(b.s0, g.s0, r.s0, b.s1, g.s1, r.s1, b.s2, g.s2), 0, out);
+    vstore8((ushort8)(r.s2, b.s3, g.s3, r.s3, b.s4, g.s4, r.s4, b.s5), 1, out);
+    vstore8((ushort8)(g.s5, r.s5, b.s6, g.s6, r.s6, b.s7, g.s7, r.s7), 2, out);
 }
