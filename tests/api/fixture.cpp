@@ -10,7 +10,7 @@ namespace nyxe::test {
 Shot::Shot(const tools::Capture& capture) : capture_(capture) {
     const OvlxImage image = capture_.descriptor(0);
     output_.resize(static_cast<std::size_t>(image.pitches[0] / 2 * image.height));
-    client_.camera_mode = 513;
+    client_.camera_mode = capture_.camera_mode;
     client_.width = image.width;
     client_.height = image.height;
     client_.format = image.pixelFormat;

@@ -1,0 +1,13 @@
+// Makes one heap allocation of the library fail. Programs that link heap_fault.cpp get its operator new and
+// cv::fastMalloc in place of the usual ones.
+#pragma once
+
+namespace nyxe::test {
+
+// The n-th allocation from now on fails, once: those that libnyxe.so asks for itself, and OpenCV's matrices.
+void arm_heap_fault(long n);
+
+// How many allocations could have failed since the fault was armed.
+long heap_allocations();
+
+} // namespace nyxe::test

@@ -1,0 +1,57 @@
+// The heap runs out at every allocation of a capture in turn. Each time the caller must get a code or a picture, and
+// nothing may stay behind. The thousands of captures are shared among processes, as allocations fail process-wide.
+#include <algorithm>
+#include <cstdio>
+#include <thread>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "fixture.h"
+#include "heap_fault.h"
+
+using namespace nyxe::test;
+namespace sim = nyxe::sim;
+
+namespace {
+
+// Sanitizers make every capture many times slower, so their builds try a part of the allocations.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr long kStep = 23;
+#else
+constexpr long kStep = 1;
+#endif
+
+bool has_picture(int result) { return result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED; }
+
+bool try_allocations(long first, long step) {
+    const nyxe::tools::Capture capture =
+        sim::simulate(sim::street_scene(kSmall, kSmall), {.exposures = {{-4}, {-2}, {}, {}}});
+    const auto run = [&](long failing) {
+        arm_heap_fault(failing);
+        return client_run(&Shot(capture).client());
+    };
+    run(0); // what the first capture of a process sets up stays
+    if (!has_picture(run(0))) return false;
+    const long allocations = heap_allocations();
+    bool good = allocations > 0;
+    for (long call = first; call <= allocations; call += step) {
+        const int result = run(call);
+        if ((has_picture(result) || result == KEL_NYXE_ERR_NO_MEMORY) && Balance::now() == Balance{}) continue;
+        std::fprintf(stderr, "allocation %ld of %ld failed: result %d\n", call, allocations, result);
+        good = false;
+    }
+    return good;
+}
+
+} // namespace
+
+int main() {
+    const int processes = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 8);
+    for (int i = 0; i < processes; ++i)
+        if (fork() == 0) _exit(try_allocations(1 + i * kStep, processes * kStep) ? 0 : 1);
+    int status = 0;
+    bool good = true;
+    while (wait(&status) > 0) good = good && status == 0;
+    return good ? 0 : 1;
+}

@@ -1,0 +1,57 @@
+// A camera process takes pictures for hours: nothing of a capture may stay behind, whatever went wrong in it.
+#include <gtest/gtest.h>
+
+#include "cdsprpc/cdsprpc_test.h"
+#include "fixture.h"
+#include "ostrel/ostrel_test.h"
+#include "qnnhtp/qnnhtp_test.h"
+
+using namespace nyxe::test;
+namespace sim = nyxe::sim;
+namespace tools = nyxe::tools;
+
+namespace {
+
+constexpr Balance kNothing{};
+constexpr char kHardCopy[] = "vendor.telvane.nyxe_isHardCopy";
+
+bool has_picture(int result) { return result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED; }
+
+const tools::Capture& small_capture() {
+    static const tools::Capture capture =
+        sim::simulate(sim::street_scene(kSmall, kSmall), {.exposures = {{-4}, {-2}, {}, {}}});
+    return capture;
+}
+
+int run_small() { return client_run(&Shot(small_capture()).client()); }
+
+} // namespace
+
+TEST(Lifetime, TenLargeCapturesLeaveNothingBehind) {
+    const tools::Capture capture = sim::simulate(sim::street_scene(4096, 3072));
+    for (const char* copied : {"0", "1"}) {
+        const Property hard_copy(kHardCopy, copied);
+        for (int run = 0; run < 5; ++run) {
+            Shot shot(capture);
+            EXPECT_TRUE(has_picture(client_run(&shot.client())));
+            EXPECT_EQ(Balance::now(), kNothing);
+        }
+    }
+}
+
+TEST(Lifetime, SurvivesEveryFailureOfThePlatform) {
+    platform::Fault* const faults[] = {&platform::memory_fault(), &platform::rpc_fault(), &platform::htp_init_fault()};
+    for (const char* copied : {"0", "1"}) {
+        const Property hard_copy(kHardCopy, copied);
+        for (platform::Fault* fault : faults) {
+            for (int call = 1;; ++call) {
+                fault->arm(call);
+                const int result = run_small();
+                const bool all_tried = fault->pending();
+                fault->arm(0);
+                EXPECT_EQ(Balance::now(), kNothing) << "call " << call << " failed, result " << result;
+                if (all_tried) break;
+            }
+        }
+    }
+}
