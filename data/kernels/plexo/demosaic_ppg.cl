@@ -41,11 +41,13 @@ kernel void Knl_PPG_Merge(global const short* pSrc, global short* pBval0, global
 // Every other sample from `p` on.
 int8 skip(global const short* p) { return convert_int8(vload16(0, p).even); }
 
+int8 apart(int8 a, int8 b) { return max(a, b) - min(a, b); }
+
 // One direction's guess at green, and how rough the picture is along it.
 int8 green_guess(int8 centre, int8 before, int8 after, int8 before2, int8 after2, int8 before3, int8 after3,
                  int8* rough) {
-    *rough = 3 * convert_int8(abs(before2 - centre) + abs(after2 - centre) + abs(before - after)) +
-             2 * convert_int8(abs(after3 - after) + abs(before3 - before));
+    *rough = 3 * (apart(before2, centre) + apart(after2, centre) + apart(before, after)) +
+             2 * (apart(after3, after) + apart(before3, before));
     const int8 guess = (before + centre + after - ((before2 + after2) >> 1)) >> 1;
     return clamp(guess, min(before, after), max(before, after));
 }
@@ -98,8 +100,8 @@ void fill_colour(global short* plane, global const short* pSrc, global const sho
     const int8 g = convert_int8(green_below.odd);
     const int8 falling = c00 + c11 + 2 * g - g00 - g11;
     const int8 rising = c01 + c10 + 2 * g - g01 - g10;
-    const int8 rough_falling = convert_int8(abs(c00 - c11) + abs(g00 - g) + abs(g11 - g));
-    const int8 rough_rising = convert_int8(abs(c01 - c10) + abs(g01 - g) + abs(g10 - g));
+    const int8 rough_falling = apart(c00, c11) + apart(g00, g) + apart(g11, g);
+    const int8 rough_rising = apart(c01, c10) + apart(g01, g) + apart(g10, g);
     const int8 smoother = select(rising, falling, rough_falling < rough_rising) >> 1;
     const int8 centre = select(smoother, (falling + rising) >> 2, rough_falling == rough_rising);
 
