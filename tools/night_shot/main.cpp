@@ -43,20 +43,21 @@ double median(std::vector<double> values) {
     return *middle;
 }
 
+// A stage that ran several times in one run counts with its sum.
 nlohmann::ordered_json milliseconds(const std::vector<Shot>& shots) {
-    std::vector<double> totals;
-    std::vector<std::string> order;
-    std::map<std::string, std::vector<double>> stages;
-    for (const Shot& shot : shots) {
-        totals.push_back(shot.milliseconds);
-        for (const StageTime& time : shot.record.stages) {
-            std::vector<double>& times = stages[time.stage];
-            if (times.empty()) order.push_back(time.stage);
-            times.push_back(time.milliseconds);
-        }
+    std::vector<std::string> order = {"total"};
+    std::map<std::string, std::vector<double>> times;
+    for (std::size_t run = 0; run < shots.size(); ++run) {
+        const auto add = [&](const std::string& stage, double taken) {
+            if (std::find(order.begin(), order.end(), stage) == order.end()) order.push_back(stage);
+            times[stage].resize(shots.size());
+            times[stage][run] += taken;
+        };
+        add("total", shots[run].milliseconds);
+        for (const StageTime& time : shots[run].record.stages) add(time.stage, time.milliseconds);
     }
-    nlohmann::ordered_json json = {{"total", median(totals)}};
-    for (const std::string& stage : order) json[stage] = median(stages[stage]);
+    nlohmann::ordered_json json;
+    for (const std::string& stage : order) json[stage] = median(times[stage]);
     return json;
 }
 

@@ -25,7 +25,7 @@ constexpr const char* kUsage = R"(usage: simulate OUT [OPTION VALUE]...
   --padding N      unused samples after each row (default 0)
   --noise FACTOR   on the variance of the noise (default 1)
   --shake PIXELS   typical shift between frames (default 6)
-  --still 1        nothing moves in the scene
+  --moving 0|1     someone walks by with a lamp (default 1 in the street, else 0)
   --mode N         camera mode (default 544)
   --seed N         another hand and other noise (default 1)
 )";
@@ -111,7 +111,8 @@ CaptureSettings make_settings(const Options& options) {
 
 void run(const Options& options) {
     Scene scene = make_scene(options);
-    if (options.number("--still", 0, 0, 1) == 0) scene.movers = {walking_figure(scene), moving_lamp(scene)};
+    const bool street = options.text("--photo", "").empty() && options.text("--scene", "street") == "street";
+    if (options.number("--moving", street ? 1 : 0, 0, 1)) scene.movers = {walking_figure(scene), moving_lamp(scene)};
     scene = scene.dimmed(std::exp2(options.number("--light", 0.0f, -20.0f, 20.0f)));
     SimulatedCapture capture = simulate(scene, make_settings(options));
     capture.camera_mode = options.number("--mode", capture.camera_mode, 1, 100000);
