@@ -1,0 +1,92 @@
+// Whole captures through the exported functions: how the frames lie in memory must not show in the picture.
+#include <cstring>
+#include <limits>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "fixture.h"
+
+using namespace nyxe::test;
+namespace sim = nyxe::sim;
+namespace tools = nyxe::tools;
+
+namespace {
+
+constexpr int kWidth = 640;
+constexpr int kHeight = 528;
+constexpr std::uint16_t kUntouched = 0xABCD;
+
+struct Picture {
+    int result;
+    __tag_rect rect;
+    std::vector<std::uint16_t> samples; // tight
+};
+
+tools::Capture simulated(int padding, std::uint32_t seed = 1) {
+    return sim::simulate(sim::street_scene(kWidth, kHeight), {.padding = padding, .seed = seed});
+}
+
+Picture take(const tools::Capture& capture, KEL_NYXE_ProgressCallback callback = nullptr) {
+    Shot shot(capture);
+    ClientCapture& client = shot.client();
+    client.callback = callback;
+    const int row = client.pitch / 2;
+    auto* output = static_cast<std::uint16_t*>(client.output);
+    std::fill_n(output, row * kHeight, kUntouched);
+    Picture picture{client_run(&client), client.rect, {}};
+    for (int y = 0; y < kHeight; ++y, output += row) {
+        picture.samples.insert(picture.samples.end(), output, output + kWidth);
+        for (int x = kWidth; x < row; ++x) EXPECT_EQ(output[x], kUntouched) << "padding of row " << y;
+    }
+    return picture;
+}
+
+} // namespace
+
+TEST(Session, PaddingAndCopiesDoNotShow) {
+    const Picture plain = take(simulated(0));
+    ASSERT_EQ(plain.result, KEL_NYXE_OK);
+    EXPECT_LT(plain.rect.left, 32);
+    EXPECT_GT(plain.rect.right, kWidth - 32);
+    const Picture padded = take(simulated(24));
+    EXPECT_EQ(padded.result, KEL_NYXE_OK);
+    EXPECT_EQ(padded.samples, plain.samples);
+    const Property hard_copy("vendor.telvane.nyxe_isHardCopy", "1");
+    EXPECT_EQ(take(simulated(0)).samples, plain.samples);
+    EXPECT_EQ(take(simulated(24)).samples, plain.samples);
+}
+
+TEST(Session, ContextsOnTwoThreadsDoNotMix) {
+    const tools::Capture captures[] = {simulated(0, 1), simulated(0, 2)};
+    const Picture alone[] = {take(captures[0]), take(captures[1])};
+    EXPECT_NE(alone[0].samples, alone[1].samples);
+    for (int round = 0; round < 3; ++round) {
+        Picture together[2];
+        std::thread other([&] { together[1] = take(captures[1]); });
+        together[0] = take(captures[0]);
+        other.join();
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(together[i].samples, alone[i].samples) << i;
+    }
+}
+
+TEST(Session, CallerCancelsAtAnyPoint) {
+    static int asked;
+    static int cancelled_at;
+    const KEL_NYXE_ProgressCallback callback = [](std::int64_t, std::int64_t, void*) -> std::int64_t {
+        return ++asked >= cancelled_at ? KEL_NYXE_ERR_CANCELLED : 0;
+    };
+    const tools::Capture capture = simulated(0);
+    asked = 0;
+    cancelled_at = std::numeric_limits<int>::max();
+    ASSERT_EQ(take(capture, callback).result, KEL_NYXE_OK);
+    const int points = asked;
+    EXPECT_GE(points, 4);
+    for (cancelled_at = 1; cancelled_at <= points; ++cancelled_at) {
+        asked = 0;
+        const Picture picture = take(capture, callback);
+        EXPECT_EQ(picture.result, KEL_NYXE_ERR_CANCELLED) << "at point " << cancelled_at;
+        EXPECT_EQ(picture.rect.right, kWidth);
+        EXPECT_EQ(Balance::now(), Balance{});
+    }
+}
