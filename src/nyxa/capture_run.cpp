@@ -64,7 +64,7 @@ int CaptureRun::run() {
     if (const int result = timed("merge", [&] { return merge(); }))
         return result == KEL_NYXE_ERR_CANCELLED ? result : fall_back(result);
     if (ask_caller(7) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
-    timed("denoise", [&] {
+    timed("denoise darker", [&] {
         take_back(set_.hdr_frames[darker], set_.frames[darker],
                   denoised_share_below(param_.cameramode, set_.tuning.ai_intensity_low));
     });
@@ -72,7 +72,7 @@ int CaptureRun::run() {
     lend(merged());
     timed("align", [&] { align(); });
     if (ask_caller(10) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
-    timed("denoise", [&] { take_back_merged(); });
+    timed("denoise merged", [&] { take_back_merged(); });
     reduce_purple_param(merged(), param_.cameramode);
     passed(11);
     if (skip_fusion_) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);

@@ -127,14 +127,11 @@ void CaptureRun::lend(const _tag_RAWImage& frame) {
     if (engine_.ai_workmode == 1) engine_.denoiser.start(frame);
 }
 
-// Waits for the denoiser. `noisy` is the frame as it was, and `gain` what the lent one has been divided by since.
+// Waits for the denoiser. `noisy` is the frame as it was, and `gain` what the lent one has been divided by since. When
+// the denoiser fails, the frame keeps its noise.
 void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain) {
     const int result = engine_.denoiser.finish();
-    if (result != KEL_NYXE_OK) {
-        logPrint(PRAX_qv::kError, "a frame keeps its noise, error code=%d", result);
-        copy_plane(noisy.view(), frame.view());
-        return;
-    }
+    if (result != KEL_NYXE_OK) logPrint(PRAX_qv::kError, "a frame is not denoised, error code=%d", result);
     cv::Mat samples = as_mat(frame);
     if (gain != 1) scaleRaw(samples, samples, frame.depth, gain);
     if (engine_.ai_workmode == 1) backfill_raw_noise(noisy, frame, std::clamp(denoise_intensity, 0, 100));
@@ -185,14 +182,12 @@ int CaptureRun::fuse() {
 }
 
 void CaptureRun::denoise_picture() {
-    copy_plane(output_frame().view(), merged().view());
-    engine_.denoiser.start(output_frame());
-    if (const int result = engine_.denoiser.finish(); result != KEL_NYXE_OK) {
-        logPrint(PRAX_qv::kError, "the picture keeps its noise, error code=%d", result);
-        copy_plane(merged().view(), output_frame().view());
-        return;
-    }
-    backfill_raw_noise(merged(), output_frame(), std::clamp(set_.tuning.ai_intensity, 0, 100));
+    const _tag_RAWImage picture = output_frame();
+    copy_plane(picture.view(), merged().view());
+    engine_.denoiser.start(picture);
+    if (const int result = engine_.denoiser.finish(); result != KEL_NYXE_OK)
+        logPrint(PRAX_qv::kError, "the picture is not denoised, error code=%d", result);
+    backfill_raw_noise(merged(), picture, std::clamp(set_.tuning.ai_intensity, 0, 100));
 }
 
 } // namespace nyxe

@@ -26,7 +26,7 @@ constexpr int kChosenReference = 6; // the caller names the frame that the pictu
 int load_denoiser(void* memory_manager, Engine& engine, const DSKMG_Param& param) {
     const int result = engine.denoiser.open(memory_manager, param);
     if (result == KEL_NYXE_OK) engine.ai_workmode = param.ai_workmode;
-    return result == kUnavailable ? KEL_NYXE_OK : result;
+    return result;
 }
 
 // Without the GPU bursts are merged on the processor.
