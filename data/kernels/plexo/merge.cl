@@ -115,7 +115,7 @@ float8 place_row(global const short* luma, global const short* chroma, float par
     const short8 uv = vload8(0, chroma);
     const float8 here = convert_float8((short8)(y.s0, uv.s01, y.s1, uv.s23, 0, 0));
     const float8 next = convert_float8((short8)(y.s1, uv.s23, y.s2, uv.s45, 0, 0));
-    return mix(here, next, part_x);
+    return here + (next - here) * part_x;
 }
 
 void add_row(global const short* reference, global int* sum, float8 frame, float share) {
@@ -157,6 +157,6 @@ kernel void Knl_Fusion_25(global const short* pimgSrcY, int lPitchSrcY, global c
 
     global const short* reference = pimgSrcYUV0 + y * lPitchSrcYUV0 + 3 * x;
     global int* sum = pimgOut + y * lPitchOut + 3 * x;
-    add_row(reference, sum, mix(row0, row1, part_y), share);
-    add_row(reference + lPitchSrcYUV0, sum + lPitchOut, mix(row1, row2, part_y), share);
+    add_row(reference, sum, row0 + (row1 - row0) * part_y, share);
+    add_row(reference + lPitchSrcYUV0, sum + lPitchOut, row1 + (row2 - row1) * part_y, share);
 }
