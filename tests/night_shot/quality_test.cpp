@@ -34,8 +34,8 @@ protected:
 TEST_F(Quality, LiftsADarkStreetOutOfTheNoise) {
     shoot(sim::street_scene(1024, 768).dimmed(0.5f));
     const sim::PictureScore found = score();
-    EXPECT_GT(found.gain, 5);
-    EXPECT_GT(found.dark_gain, 6);
+    EXPECT_GT(found.gain, 9);
+    EXPECT_GT(found.dark_gain, 11);
     EXPECT_GT(found.detail, 0.8);
     EXPECT_LT(found.worse, 0.06);
 }
@@ -47,7 +47,7 @@ TEST_F(Quality, ShowsWhatLiesBehindABrightWindow) {
     const __tag_rect window = {420, 100, 680, 420};
     const _tag_RAWImage darkest = capture_->records()[0];
     EXPECT_GT(sim::score(picture(), sim::picture(darkest), truth, &window).detail, 0.5);
-    EXPECT_GT(score().dark_gain, 6);
+    EXPECT_GT(score().dark_gain, 11);
 }
 
 TEST_F(Quality, IsTheSameForEveryFormat) {
