@@ -41,11 +41,13 @@ kernel void Knl_Box0_7x7_step2(global const int* src, int src_step, global float
     vstore4(rawA * window_mean(src, src_step, x, y, rows) + rawB, 0, pDst + y * dst_step + x);
 }
 
-// Brings the squared sum of two 14-bit colours to the scale of the luminance, and weighs it.
-#define COLOUR_SHARE (0.25f / 256.0f)
+// The weight of the colours' squares beside those of the luminance.
+#define COLOUR_SHARE 0.0008f
+#define SPREAD 2 // cells from the middle of five to the others
 
 // The squared difference between the reference and the frame at the place where the flow found it: of the luminance,
-// and of the colour, which alone tells blue trousers from a floor that is as bright. Colour is noisier and counts less.
+// and of the colour, which alone tells blue trousers from a floor that is as bright. Colour is noisy but changes
+// slowly, so its difference is summed over five cells first.
 kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY, int lWidthSrc, int lHeightSrc,
                           global const float* restrict flow, int lPitchFlow, int hlimit, int wlimit, int shift,
                           float scale, global const short* restrict pimgSrcY0, global int* restrict pimgOut,
@@ -67,12 +69,24 @@ kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY,
     const float upper = at[0] + (at[1] - at[0]) * part_x;
     const float lower = at[lPitchSrcY] + (at[lPitchSrcY + 1] - at[lPitchSrcY]) * part_x;
     const float apart = upper + (lower - upper) * part_y - pimgSrcY0[to];
-    // Two pixels of the cell on either side.
-    global const short* colour = pimgSrcUV + 2 * (top + (part_y > 0.5f)) * lPitchSrcUV + 4 * (left + (part_x > 0.5f));
+
+    const bool room = min(min(x, y), min(left, top)) >= SPREAD &&
+                      max(x - lWidthDst, left + 1 - lWidthSrc) < -SPREAD &&
+                      max(y - lHeightDst, top + 1 - lHeightSrc) < -SPREAD;
+    const int step = room ? SPREAD : 0;
+    global const short* found = pimgSrcUV + 2 * (top + (part_y > 0.5f)) * lPitchSrcUV + 4 * (left + (part_x > 0.5f));
     global const short* own = pimgSrcYUV0 + 2 * y * lPitchSrcYUV0 + 6 * column + 1;
-    const float u = colour[0] + colour[lPitchSrcUV + 2] - own[0] - own[lPitchSrcYUV0 + 3];
-    const float v = colour[1] + colour[lPitchSrcUV + 3] - own[1] - own[lPitchSrcYUV0 + 4];
-    const float squares = apart * apart + COLOUR_SHARE * (u * u + v * v);
+    const int found_row = 2 * step * lPitchSrcUV, own_row = 2 * step * lPitchSrcYUV0;
+    int u = found[0] - own[0];
+    int v = found[1] - own[1];
+#pragma unroll
+    for (int corner = 0; corner < 4; ++corner) {
+        const int right = (corner & 1) * 2 - 1, down = (corner & 2) - 1;
+        const int from = down * found_row + right * 4 * step, to_own = down * own_row + right * 6 * step;
+        u += found[from] - own[to_own];
+        v += found[from + 1] - own[to_own + 1];
+    }
+    const float squares = apart * apart + COLOUR_SHARE * ((float)u * u + (float)v * v);
     const int difference = min(squares + 0.5f, 2047.0f * 2047.0f);
     // What lies outside the frame matches nothing.
     const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
