@@ -30,11 +30,12 @@ struct Fade {
 
     std::uint32_t falling = kAll;
     bool rises = false;
+    bool shared = false; // with another tile, even where this one's part is all or nothing
 
     static Fade at(int place, const TileAxis::Span& span) {
         const int into = place - span.start, before_end = span.end - 1 - place;
-        if (into < span.fade_in) return {ramp(into, span.fade_in), true};
-        if (before_end < span.fade_out) return {ramp(span.fade_out - 1 - before_end, span.fade_out), false};
+        if (into < span.fade_in) return {ramp(into, span.fade_in), true, true};
+        if (before_end < span.fade_out) return {ramp(span.fade_out - 1 - before_end, span.fade_out), false, true};
         return {};
     }
 
@@ -165,7 +166,7 @@ private:
                     add(odd[2 * x + 1], x, 3);
                 }
             };
-            if (row_fade.rises || row_fade.falling != Fade::kAll) {
+            if (row_fade.shared) {
                 add_cells(columns.start, columns.end);
                 continue;
             }
