@@ -64,7 +64,7 @@ def loss_of(output, truth, inside, detail_weight):
 
     return (
         20 * distance.sum() / (inside.sum() * 4)
-        + 0.2 * mean(torch.log10(left + 1e-4), usable)
+        + 0.3 * mean(torch.log10(left + 1e-4), usable)
         + 0.2 * mean((level - 1).abs().clamp(max=1), usable)
         + detail_weight * mean((1 - slope).clamp(0, 2), textured)
     )
