@@ -67,7 +67,10 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     constexpr int kHalf = 0; // the flow is as large as the luminance
     env.launch("Knl_warp_diff", "warp_diff_kernel_ocl", {lum.cols, lum.rows}, {32, 16}, lum, lum.pitch, lum.cols,
                lum.rows, flow, flow.pitch, last_row, last_column, kHalf, 1.0f, state.lumRef, state.diff, lum.pitch,
-               lum.cols, lum.rows, state.chromaUV, state.chromaUV.pitch, state.yuvRef, state.yuvRef.pitch);
+               lum.cols, lum.rows);
+    env.launch("Knl_warp_diff_colour", "warp_diff_kernel_ocl", {lum.cols, lum.rows}, {32, 16}, state.chromaUV,
+               state.chromaUV.pitch, state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff, lum.pitch,
+               lum.cols, lum.rows);
     if (!state.noise_measured) expect_noise(state, measured_noise(state));
 
     const WorkSize size = {quarters(lum.cols), lum.rows};

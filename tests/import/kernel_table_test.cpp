@@ -74,7 +74,8 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_densification", "float2* uchar* 2 int 4 float2* int 5"},
     {"Knl_Box0_7x7_step1", "short* int int* int 3"},
     {"Knl_Box0_7x7_step2", "int* int float* int 3 float 2"},
-    {"Knl_warp_diff", "short* int 3 float* int 4 float short* int* int 3 short* int short* int"},
+    {"Knl_warp_diff", "short* int 3 float* int 4 float short* int* int 3"},
+    {"Knl_warp_diff_colour", "short* int short* int float* int int* int 3"},
     {"Knl_Box_7x7_step1", "int* int int* int 3"},
     {"Knl_Box_7x7_step2", "int* float* int short* int 3"},
     {"Knl_Fusion_1", "short* int int* int 3"},
@@ -140,7 +141,7 @@ TEST(Kernels, HaveTheArgumentsThatLaunchersPass) {
         api->clReleaseProgram(program);
     }
     api->clReleaseContext(context);
-    EXPECT_EQ(found.size(), 62u);
+    EXPECT_EQ(found.size(), kArguments.size());
     for (const auto& [name, arguments] : kArguments) EXPECT_EQ(found[name], arguments) << name;
 }
 

@@ -41,18 +41,11 @@ kernel void Knl_Box0_7x7_step2(global const int* src, int src_step, global float
     vstore4(rawA * window_mean(src, src_step, x, y, rows) + rawB, 0, pDst + y * dst_step + x);
 }
 
-// The weight of the colours' squares beside those of the luminance.
-#define COLOUR_SHARE 0.0008f
-#define SPREAD 2 // cells from the middle of five to the others
-
-// The squared difference between the reference and the frame at the place where the flow found it: of the luminance,
-// and of the colour, which alone tells blue trousers from a floor that is as bright. Colour is noisy but changes
-// slowly, so its difference is summed over five cells first.
+// The squared difference between the reference luminance and the frame's at the place where the flow found it.
 kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY, int lWidthSrc, int lHeightSrc,
                           global const float* restrict flow, int lPitchFlow, int hlimit, int wlimit, int shift,
                           float scale, global const short* restrict pimgSrcY0, global int* restrict pimgOut,
-                          int lPitchOut, int lWidthDst, int lHeightDst, global const short* restrict pimgSrcUV,
-                          int lPitchSrcUV, global const short* restrict pimgSrcYUV0, int lPitchSrcYUV0) {
+                          int lPitchOut, int lWidthDst, int lHeightDst) {
     const size_t column = get_global_id(0); // as size_t, compilers see that neighbours lie beside each other
     const int x = column;
     const int y = get_global_id(1);
@@ -69,14 +62,34 @@ kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY,
     const float upper = at[0] + (at[1] - at[0]) * part_x;
     const float lower = at[lPitchSrcY] + (at[lPitchSrcY + 1] - at[lPitchSrcY]) * part_x;
     const float apart = upper + (lower - upper) * part_y - pimgSrcY0[to];
+    // What lies outside the frame matches nothing.
+    const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
+    pimgOut[to] = inside ? (int)(apart * apart + 0.5f) : 2047 * 2047;
+}
 
-    const bool room = min(min(x, y), min(left, top)) >= SPREAD &&
-                      max(x - lWidthDst, left + 1 - lWidthSrc) < -SPREAD &&
-                      max(y - lHeightDst, top + 1 - lHeightSrc) < -SPREAD;
+// The weight of the colours' squares beside those of the luminance.
+#define COLOUR_SHARE 0.0008f
+#define SPREAD 2 // cells from the middle of five to the others
+
+// Adds the difference in colour, which alone tells blue trousers from a floor that is as bright. Colour is noisy but
+// changes slowly, so it is summed over five cells before it is squared.
+kernel void Knl_warp_diff_colour(global const short* restrict uv, int uv_pitch, global const short* restrict yuv_ref,
+                                 int yuv_pitch, global const float* restrict flow, int flow_pitch,
+                                 global int* restrict difference, int pitch, int cols, int rows) {
+    const size_t column = get_global_id(0);
+    const int x = column;
+    const int y = get_global_id(1);
+    const size_t to = y * pitch + column;
+
+    global const float* move = flow + y * flow_pitch + 2 * column;
+    const int left = clamp((int)(x + move[0] + 0.5f), 0, cols - 1);
+    const int top = clamp((int)(y + move[1] + 0.5f), 0, rows - 1);
+    const bool room = min(min(x, y), min(left, top)) >= SPREAD && max(x, left) < cols - SPREAD &&
+                      max(y, top) < rows - SPREAD;
     const int step = room ? SPREAD : 0;
-    global const short* found = pimgSrcUV + 2 * (top + (part_y > 0.5f)) * lPitchSrcUV + 4 * (left + (part_x > 0.5f));
-    global const short* own = pimgSrcYUV0 + 2 * y * lPitchSrcYUV0 + 6 * column + 1;
-    const int found_row = 2 * step * lPitchSrcUV, own_row = 2 * step * lPitchSrcYUV0;
+    global const short* found = uv + 2 * top * uv_pitch + 4 * left;
+    global const short* own = yuv_ref + 2 * y * yuv_pitch + 6 * column + 1;
+    const int found_row = 2 * step * uv_pitch, own_row = 2 * step * yuv_pitch;
     int u = found[0] - own[0];
     int v = found[1] - own[1];
 #pragma unroll
@@ -86,11 +99,8 @@ kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY,
         u += found[from] - own[to_own];
         v += found[from + 1] - own[to_own + 1];
     }
-    const float squares = apart * apart + COLOUR_SHARE * ((float)u * u + (float)v * v);
-    const int difference = min(squares + 0.5f, 2047.0f * 2047.0f);
-    // What lies outside the frame matches nothing.
-    const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
-    pimgOut[to] = inside ? difference : 2047 * 2047;
+    const float squares = COLOUR_SHARE * ((float)u * u + (float)v * v);
+    difference[to] = min(difference[to] + squares + 0.5f, 2047.0f * 2047.0f);
 }
 
 kernel void Knl_Box_7x7_step1(global const int* pSrc, int src_step, global int* pDst, int dst_step, int cols,
