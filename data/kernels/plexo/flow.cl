@@ -352,32 +352,38 @@ kernel void Knl_patch_inverse_search_bwd0_1(global const uchar* I0_ptr, global c
 
 // The move of every pixel: between the middles of the four nearest patches, those that fit this pixel well counting
 // most. Here i1 has no border.
-kernel void Knl_densification(global const float2* S_ptr, global const uchar* i0, global const uchar* i1, int w, int h,
-                              int p, int ws, global float2* U_ptr, int u_pitch, int patch_size, int patch_stride,
+kernel void Knl_densification(global const float2* restrict S_ptr, global const uchar* restrict i0,
+                              global const uchar* restrict i1, int w, int h, int p, int ws,
+                              global float2* restrict U_ptr, int u_pitch, int patch_size, int patch_stride,
                               int patch_size_half, int border_size) {
-    const int x = get_global_id(0);
+    const size_t column = get_global_id(0); // as size_t, compilers see that neighbours lie beside each other
+    const int x = column;
     const int y = get_global_id(1);
-    if (x >= w || y >= h) return;
 
     const int hs = (h - patch_size) / patch_stride + 1;
     const float from_left = clamp((x + 0.5f - patch_size_half) / patch_stride, 0.0f, ws - 1.0f);
     const float from_top = clamp((y + 0.5f - patch_size_half) / patch_stride, 0.0f, hs - 1.0f);
-    const int left_patch = from_left, top_patch = from_top;
+    const int left = from_left, top = from_top;
+    const int right = min(left + 1, ws - 1), bottom = min(top + 1, hs - 1);
 
-    const int here = i0[y * p + x];
-    float2 sum = 0.0f;
-    float weights = 0.0f;
-    for (int k = 0; k < 4; ++k) {
-        const int column = min(left_patch + (k & 1), ws - 1);
-        const int row = min(top_patch + (k >> 1), hs - 1);
-        const float near = ((k & 1) ? from_left - left_patch : left_patch + 1 - from_left) *
-                           ((k & 2) ? from_top - top_patch : top_patch + 1 - from_top);
-        const float2 move = S_ptr[row * ws + column];
-        const int there_x = clamp((int)(x + move.x + 0.5f), 0, w - 1);
-        const int there_y = clamp((int)(y + move.y + 0.5f), 0, h - 1);
-        const float weight = near / max(2u, abs(i1[there_y * p + there_x] - here));
-        sum += weight * move;
+    const int here = i0[y * p + column];
+    float sum_x = 0.0f, sum_y = 0.0f, weights = 0.0f;
+#pragma unroll
+    for (int corner = 0; corner < 4; ++corner) {
+        const float share_x = (corner & 1) ? from_left - left : left + 1 - from_left;
+        const float share_y = (corner & 2) ? from_top - top : top + 1 - from_top;
+        global const float* move =
+            (global const float*)S_ptr + 2 * (((corner & 2) ? bottom : top) * ws + ((corner & 1) ? right : left));
+        const int there_x = clamp((int)(x + move[0] + 0.5f), 0, w - 1);
+        const int there_y = clamp((int)(y + move[1] + 0.5f), 0, h - 1);
+        const int difference = i1[there_y * p + there_x] - here;
+        const int apart = max(difference, -difference);
+        const float weight = share_x * share_y / max(2, apart);
+        sum_x += weight * move[0];
+        sum_y += weight * move[1];
         weights += weight;
     }
-    vstore2(sum / weights, x, (global float*)U_ptr + y * u_pitch);
+    global float* to = (global float*)U_ptr + y * u_pitch + 2 * column;
+    to[0] = sum_x / weights;
+    to[1] = sum_y / weights;
 }
