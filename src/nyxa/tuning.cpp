@@ -76,7 +76,7 @@ void apply_capture_state(int cameramode, const tuning::Scene& scene, CaptureTuni
     }
     if (cameramode == 5400 && gain >= 48 && gain <= 128) tuning.ai_intensity = share - (gain <= 90 ? 12 : 7);
     if (is_one_of(cameramode, {5380, 5383, 5386})) tuning.bright_ness += 10;
-    if (cameramode == 2330) tuning.ai_intensity = std::min(2 * static_cast<int>(scene[tuning::G]) + 40, 70);
+    if (cameramode == 2330) tuning.ai_intensity = static_cast<int>(std::min(2 * scene[tuning::G] + 40, 70.0));
 }
 
 void apply_state(const DSKMG_Param& param, const tuning::Scene& scene, CaptureTuning& tuning) {
@@ -86,7 +86,7 @@ void apply_state(const DSKMG_Param& param, const tuning::Scene& scene, CaptureTu
         tuning.bright_ness = -30;
     }
     if (calm_shadows(param)) {
-        tuning.bright_ness = std::clamp(490 - static_cast<int>(scene[tuning::L]), -10, 0);
+        tuning.bright_ness = static_cast<int>(std::clamp(490 - scene[tuning::L], -10.0, 0.0));
         tuning.tone_length = 8;
     }
 }
@@ -118,6 +118,8 @@ void log_tuning(const CaptureTuning& t, int lux) {
     logPrint(PRAX_qv::kInfo, "eparam->curve_contrast=%d,eparam->tone_contrast=%d,eparam->ai_intensity_low=%d",
              t.curve_contrast, t.tone_contrast, t.ai_intensity_low);
     logPrint(PRAX_qv::kInfo, "luxindex=%d", lux);
+    if (is_one_of(t.cameramode, {5381, 5382}))
+        logPrint(PRAX_qv::kDebug, "luxindex=%d,purple_reduce_low=%d", lux, t.purple_reduce_low);
     logPrint(PRAX_qv::kInfo, "sharpness=%d", t.sharpness);
 }
 

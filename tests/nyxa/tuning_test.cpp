@@ -89,6 +89,8 @@ TEST(Tuning, ModesByGainLightAndFaces) {
         {{.mode = 5389, .lux = 485, .scene_mode = 6}, &P::bright_ness, 0},
         {{.mode = 5389, .lux = 495, .scene_mode = 6}, &P::bright_ness, -5},
         {{.mode = 512, .scene_mode = 6}, &P::tone_length, 8},
+        {{.lux = 0x80000000, .scene_mode = 6}, &P::bright_ness, 0},
+        {{.mode = 2330, .state = 3, .gain = 1.5e9f}, &P::ai_intensity, 70},
     };
     for (const Case& c : cases)
         EXPECT_EQ(tune(c.scene).*c.field, c.expected) << "mode " << c.scene.mode << " gain " << c.scene.gain << " lux "
