@@ -1,6 +1,7 @@
 // Writes a simulated capture as a folder that night_shot reads.
 #include <charconv>
 #include <cstdio>
+#include <fstream>
 #include <map>
 #include <sstream>
 #include <string>
@@ -26,6 +27,8 @@ constexpr const char* kUsage = R"(usage: simulate OUT [OPTION VALUE]...
   --noise FACTOR   on the variance of the noise (default 1)
   --shake PIXELS   typical shift between frames (default 6)
   --moving 0|1     someone walks by with a lamp (default 1 in the street, else 0)
+  --truth 0|1      also writes truth-00.raw and so on: each frame as a perfect sensor sees it, without noise, lens
+                   falloff or clipping, at the brightest exposure, with black at 0 and white at 4096 (default 0)
   --mode N         camera mode (default 544)
   --seed N         another hand and other noise (default 1)
 )";
@@ -109,6 +112,17 @@ CaptureSettings make_settings(const Options& options) {
     return settings;
 }
 
+void write_truth(const std::string& folder, const SimulatedCapture& capture) {
+    for (int i = 0; i < static_cast<int>(capture.frames.size()); ++i) {
+        cv::Mat samples;
+        capture.truth(i).convertTo(samples, CV_16UC1, 4096);
+        const std::string path = folder + "/truth-" + (i < 10 ? "0" : "") + std::to_string(i) + ".raw";
+        std::ofstream file(path, std::ios::binary);
+        if (!file.write(samples.ptr<char>(), static_cast<std::streamsize>(samples.total() * samples.elemSize())))
+            throw std::runtime_error(path + ": cannot be written");
+    }
+}
+
 void run(const Options& options) {
     Scene scene = make_scene(options);
     const bool street = options.text("--photo", "").empty() && options.text("--scene", "street") == "street";
@@ -117,6 +131,7 @@ void run(const Options& options) {
     SimulatedCapture capture = simulate(scene, make_settings(options));
     capture.camera_mode = options.number("--mode", capture.camera_mode, 1, 100000);
     tools::write_capture(options.out, capture);
+    if (options.number("--truth", 0, 0, 1)) write_truth(options.out, capture);
 }
 
 } // namespace
