@@ -46,6 +46,17 @@ TEST(GpuMerge, FailingLeavesASingleFrameAndTheNextCaptureIsWhole) {
     Duskmerge_Uninit(nullptr, engine);
 }
 
+// The caller says so once, while the GPU merges, and not again.
+TEST(GpuMerge, CancelsTheRun) {
+    tools::Capture capture = sim::simulate(sim::street_scene(kWidth, kHeight));
+    EngineShot shot(capture);
+    shot.param.use_plexo = 1;
+    int asked = 0;
+    shot.answer = [&] { return ++asked == 3 ? KEL_NYXE_ERR_CANCELLED : 0; };
+    EXPECT_EQ(shot.run(MergeMode::kPlexo), KEL_NYXE_ERR_CANCELLED);
+    EXPECT_EQ(asked, 3);
+}
+
 // Whether the digital gain is left to the merge or not, and whoever merges.
 TEST(GpuMerge, IsAsBrightAsTheMergeOnTheProcessor) {
     sim::CaptureSettings settings;

@@ -16,6 +16,20 @@ namespace {
 
 constexpr int kMargin = 4; // samples at the frame's edge that the merge cannot vouch for
 
+// Hands the merge's questions on to the caller. A cancelled merge ends early but doesn't say so: this remembers it.
+struct Caller {
+    const MergeJob& job;
+    bool cancelled = false;
+
+    static std::int64_t ask(std::int64_t done, std::int64_t all, void* parameter) {
+        auto& caller = *static_cast<Caller*>(parameter);
+        if (caller.job.callback == nullptr) return 0;
+        const std::int64_t answer = caller.job.callback(done, all, caller.job.callback_parameter);
+        caller.cancelled |= static_cast<std::int32_t>(answer) == KEL_NYXE_ERR_CANCELLED;
+        return answer;
+    }
+};
+
 // A smaller gain lets the merge take less for noise and keep more detail.
 float noise_gain(const MergeJob& job) {
     const _tag_RAWImage& reference = job.frames[0];
@@ -78,9 +92,11 @@ int run_plexo(MergeJob& job) {
     plexo_param& plexo = job.engine.plexo;
     describe_scene(job, plexo);
     describe_images(job, merged, plexo);
-    plexo.callback = job.callback;
-    plexo.userParam = job.callback_parameter;
+    Caller caller{job};
+    plexo.callback = Caller::ask;
+    plexo.userParam = &caller;
     if (const int result = plexo_process(&plexo); result != KEL_NYXE_OK) return result;
+    if (caller.cancelled) return KEL_NYXE_ERR_CANCELLED;
 
     const View<const std::uint16_t> picture(reinterpret_cast<const std::uint16_t*>(merged.data()), 3 * width, height);
     BGRInvert2bayer(picture, reference.view(), reference.bayer);
