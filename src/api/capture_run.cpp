@@ -1,4 +1,5 @@
 // KEL_NYXE_Process: hands the frames of a capture to the engine and its picture to the caller.
+#include <algorithm>
 #include <utility>
 
 #include "api/capture_session.h"
@@ -13,6 +14,13 @@ namespace nyxe {
 namespace {
 
 constexpr double kLeastGain = 0.001; // below it the camera did not report one
+
+bool share_memory(const OvlxImage& a, const OvlxImage& b) {
+    const auto end = [](const OvlxImage& image) {
+        return image.planes[0] + std::int64_t{image.pitches[0]} * (image.height - 1) + 2 * image.width;
+    };
+    return a.planes[0] < end(b) && b.planes[0] < end(a);
+}
 
 std::int64_t default_progress_callback(std::int64_t, std::int64_t, void*) { return 0; }
 
@@ -57,6 +65,9 @@ int CaptureSession::check_capture(const ProcessRequest& request) const {
         if (frame.image.pixelFormat != first.image.pixelFormat)
             return NYXE_REFUSE("frame %u has format 0x%x, frame 0 has 0x%x", i, frame.image.pixelFormat,
                                first.image.pixelFormat);
+        for (std::uint32_t j = 0; j < i; ++j)
+            if (share_memory(frame.image, capture_.frames[j].image))
+                return NYXE_REFUSE("frames %u and %u share memory", j, i);
     }
     if (first.info.totalGain < kLeastGain) return NYXE_REFUSE("frame 0: total gain %f", first.info.totalGain);
     if (const int result = check_lens_shading(first.info)) return result;
@@ -113,7 +124,9 @@ int CaptureSession::run(const ProcessRequest& request) {
     OvlxImage wanted = request.output->frames[0];
     wanted.height = param_.height;
     OutputFrame output(wanted);
-    if ((hard_copy_ || !raw_view(wanted).tight()) && !output.use_copy()) return KEL_NYXE_ERR_NO_MEMORY;
+    const auto used_up = [&](const InputFrame& frame) { return frame.added && share_memory(frame.image, wanted); };
+    const bool in_place = std::any_of(capture_.frames.begin(), capture_.frames.end(), used_up);
+    if ((hard_copy_ || in_place || !raw_view(wanted).tight()) && !output.use_copy()) return KEL_NYXE_ERR_NO_MEMORY;
 
     std::vector<RpcRegistration> registrations;
     registrations.reserve(capture_.count + 1);

@@ -51,9 +51,15 @@ struct Calls {
         list.ev[0] = shot.capture().frames[static_cast<std::size_t>(frame)].ev;
     }
     int add() { return KEL_NYXE_AddOneInputInfo(handle, &info, &input); }
+    void choose(int frame) {
+        input.index = static_cast<std::uint32_t>(frame);
+        describe(input, frame);
+    }
     int add_all() {
-        for (input.index = 0; input.index < input.count; ++input.index)
+        for (int i = 0; i < static_cast<int>(input.count); ++i) {
+            choose(i);
             if (const int result = add()) return result;
+        }
         return KEL_NYXE_OK;
     }
     int process() { return KEL_NYXE_Process(handle, nullptr, &output, nullptr, 0, &rect, nullptr, nullptr, 0, 0); }
@@ -124,6 +130,12 @@ TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
     const std::pair<const char*, std::function<void(Calls&)>> cases[] = {
         {"one frame", [](Calls& c) { c.input.count = 1; }},
         {"frames that never came", [](Calls& c) { c.input.count = 3; }},
+        {"one memory for two",
+         [](Calls& c) {
+             c.input.index = 1;
+             EXPECT_EQ(c.add(), KEL_NYXE_OK);
+             c.input.index = 0;
+         }},
         {"mixed formats", [](Calls& c) { c.input.frames[0].pixelFormat ^= 3; }},
         {"lens gains", [](Calls& c) { c.info.lscTable[2][5] = kNan; }},
         {"no gain", [](Calls& c) { c.info.sensorGain = 0; }},
@@ -136,9 +148,9 @@ TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
     for (const auto& [name, spoil] : cases) {
         Calls calls;
         const tools::Capture before = calls.shot.capture();
-        calls.input.index = 1;
+        calls.choose(1);
         ASSERT_EQ(calls.add(), KEL_NYXE_OK);
-        calls.input.index = 0;
+        calls.choose(0);
         spoil(calls);
         ASSERT_EQ(calls.add(), KEL_NYXE_OK) << name;
         EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM) << name;
@@ -167,6 +179,19 @@ TEST(Boundary, CallsOutOfOrderGetTheirCodes) {
     ASSERT_EQ(KEL_NYXE_Init(&without_mode, 0, 3, kSmall, kSmall), KEL_NYXE_OK);
     EXPECT_EQ(KEL_NYXE_PreProcess(without_mode), KEL_NYXE_ERR_NOT_READY);
     EXPECT_EQ(KEL_NYXE_Uninit(&without_mode), KEL_NYXE_OK);
+}
+
+// A capture that was given up leaves no frames to the next one: their memory may be gone.
+TEST(Boundary, EachStartForgetsTheFramesBeforeIt) {
+    Calls calls;
+    const tools::Capture before = calls.shot.capture();
+    ASSERT_EQ(calls.add_all(), KEL_NYXE_OK);
+    ASSERT_EQ(KEL_NYXE_PostProcess(calls.handle), KEL_NYXE_OK);
+    ASSERT_EQ(KEL_NYXE_PreProcess(calls.handle), KEL_NYXE_OK);
+    calls.choose(0);
+    ASSERT_EQ(calls.add(), KEL_NYXE_OK);
+    EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(calls.shot.capture().frames[1].samples, before.frames[1].samples);
 }
 
 TEST(Boundary, BadTuningBlobFailsItsContextsAlone) {

@@ -52,6 +52,13 @@ TEST(Session, PaddingAndCopiesDoNotShow) {
     const Picture padded = take(simulated(24));
     EXPECT_EQ(padded.result, KEL_NYXE_OK);
     EXPECT_EQ(padded.samples, plain.samples);
+
+    Shot in_place(simulated(0));
+    ClientCapture& client = in_place.client();
+    client.output = client.frames[0].samples;
+    EXPECT_EQ(client_run(&client), KEL_NYXE_OK);
+    EXPECT_EQ(in_place.capture().frames[0].samples, plain.samples) << "the picture takes the place of a frame";
+
     const Property hard_copy("vendor.telvane.nyxe_isHardCopy", "1");
     EXPECT_EQ(take(simulated(0)).samples, plain.samples);
     EXPECT_EQ(take(simulated(24)).samples, plain.samples);
