@@ -361,10 +361,13 @@ kernel void Knl_densification(global const float2* restrict S_ptr, global const 
     const int y = get_global_id(1);
 
     const int hs = (h - patch_size) / patch_stride + 1;
-    const float from_left = clamp((x + 0.5f - patch_size_half) / patch_stride, 0.0f, ws - 1.0f);
-    const float from_top = clamp((y + 0.5f - patch_size_half) / patch_stride, 0.0f, hs - 1.0f);
-    const int left = from_left, top = from_top;
+    // Beyond the middles of the outermost patches the field goes on a little; that of small patches is too rough for it.
+    const float beyond = patch_size > 8 ? 0.35f : 0.0f;
+    const float from_left = clamp((x + 0.5f - patch_size_half) / patch_stride, -beyond, ws - 1 + beyond);
+    const float from_top = clamp((y + 0.5f - patch_size_half) / patch_stride, -beyond, hs - 1 + beyond);
+    const int left = clamp((int)from_left, 0, max(ws - 2, 0)), top = clamp((int)from_top, 0, max(hs - 2, 0));
     const int right = min(left + 1, ws - 1), bottom = min(top + 1, hs - 1);
+    const bool between = from_left >= 0.0f && from_top >= 0.0f && from_left <= ws - 1 && from_top <= hs - 1;
 
     const int here = i0[y * p + column];
     float sum_x = 0.0f, sum_y = 0.0f, weights = 0.0f;
@@ -378,7 +381,7 @@ kernel void Knl_densification(global const float2* restrict S_ptr, global const 
         const int there_y = clamp((int)(y + move[1] + 0.5f), 0, h - 1);
         const int difference = i1[there_y * p + there_x] - here;
         const int apart = max(difference, -difference);
-        const float weight = share_x * share_y / max(2, apart);
+        const float weight = share_x * share_y / (between ? max(2, apart) : 2);
         sum_x += weight * move[0];
         sum_y += weight * move[1];
         weights += weight;
