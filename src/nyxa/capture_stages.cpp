@@ -55,7 +55,7 @@ int CaptureRun::preprocess_frames() {
         report_reference(progress_, param_.ref_idx);
     else
         set_.hdr_frames = {set_.frames.back()}; // no bracket: the last frame has to do
-    const std::uint16_t* samples = result == KEL_NYXE_OK ? merged().data : reference().data;
+    const std::uint16_t* samples = result == KEL_NYXE_OK ? set_.reference_source : reference().data;
     const auto place = std::find(capture_order_.begin(), capture_order_.end(), samples);
     record_.reference = static_cast<int>(place - capture_order_.begin());
     passed(1);

@@ -147,6 +147,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     const bool joined = arrange_middle_exposure(frames, bracket, param);
     set.mf_frames.assign(frames.end() - bracket.burst - joined, frames.end());
     const int reference = joined ? 0 : choose_reference(set.mf_frames, set.tuning, param);
+    set.reference_source = joined ? frames[1].data : set.mf_frames[0].data;
     param.ref_idx = reference + 2;
     logPrint(PRAX_qv::kDebug, "pDskaram->ref_idx=%d", param.ref_idx);
 

@@ -18,6 +18,8 @@ struct FrameSet {
     std::vector<_tag_RAWImage> frames;
     std::vector<_tag_RAWImage> mf_frames;  // the burst of the longest exposure; the reference leads it
     std::vector<_tag_RAWImage> hdr_frames; // one of each exposure, the reference last
+    // The samples that the reference's picture came from: its own, or those of a middle exposure that joined the burst.
+    const std::uint16_t* reference_source = nullptr;
     // The samples of the last two `hdr_frames`: the merge and the denoiser rewrite the frames that they came from.
     cv::Mat reference_copy;
     cv::Mat middle_copy; // only when the denoiser runs beside the merge

@@ -65,6 +65,14 @@ TEST(Engine, ReportsTheReference) {
     shot.run();
     EXPECT_EQ(shot.record.reference, 2);
     EXPECT_GE(shot.reported_reference, 2);
+
+    // A middle exposure nearly as long as the burst takes its lead, brightened into the memory of its neighbour.
+    settings.exposures = {{-4}, {-0.4f, 1, 6}, {-0.4f}, {}, {}};
+    settings.sensor_gain = 8;
+    sim::SimulatedCapture joining = sim::simulate(sim::street_scene(640, 528), settings);
+    EngineShot led(joining);
+    led.run();
+    EXPECT_EQ(led.record.reference, 2);
 }
 
 // In one camera state the caller names the frame that the picture shall show.
