@@ -1,6 +1,7 @@
 // The kernels' arguments. Launchers pass them by position, and the driver cannot tell an int from a float.
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <map>
@@ -122,12 +123,14 @@ TEST(Kernels, HaveTheArgumentsThatLaunchersPass) {
     const std::string folder = NYXE_KERNELS;
     const std::string options = "-cl-kernel-arg-info -I " + folder;
     std::map<std::string, std::string> found;
-    for (const char* file : {"colour", "demosaic_ahd", "demosaic_ppg", "flow", "image", "luminance", "merge"}) {
-        std::ifstream source(folder + "/" + file + ".cl");
+    for (const std::filesystem::directory_entry& file : std::filesystem::directory_iterator(folder)) {
+        if (file.path().extension() != ".cl") continue;
+        std::ifstream source(file.path());
         const std::string text((std::istreambuf_iterator<char>(source)), {});
         const char* lines = text.c_str();
         cl_program program = api->clCreateProgramWithSource(context, 1, &lines, nullptr, nullptr);
-        ASSERT_EQ(api->clBuildProgram(program, 1, &device.id, options.c_str(), nullptr, nullptr), CL_SUCCESS) << file;
+        ASSERT_EQ(api->clBuildProgram(program, 1, &device.id, options.c_str(), nullptr, nullptr), CL_SUCCESS)
+            << file.path();
         cl_kernel kernels[32] = {};
         cl_uint count = 0;
         entry<decltype(clCreateKernelsInProgram)>("clCreateKernelsInProgram")(program, 32, kernels, &count);
