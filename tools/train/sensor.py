@@ -4,7 +4,8 @@ from dataclasses import dataclass
 
 import torch
 
-RANGE = 959.0  # levels between black (64) and white (1023) of a 10-bit sensor
+BLACK = 64.0  # levels of a 10-bit sensor
+RANGE = 1023.0 - BLACK
 CURVE = 1 / 2.2
 
 
@@ -31,13 +32,14 @@ class Exposure:
     step: torch.Tensor  # size of a raw level, in 10-bit levels
 
 
-def take_frame(planes, exposure, generator=None):
-    """One noisy frame of the true working values `planes`, black subtracted and clamped, every gain applied."""
+def take_frame(planes, exposure, generator=None, least=0.0):
+    """One noisy frame of the true working values `planes`, black subtracted, every gain applied. Samples end at `least`
+    levels: at black, unless the frame is on its way into a merge."""
     level = (planes / exposure.correction * RANGE).clamp(max=RANGE)
     variance = 0.15 * exposure.gain * level + 0.04 * exposure.gain**2 + 2
     noisy = level + variance.sqrt() * torch.randn(level.shape, generator=generator)
     noisy = (noisy / exposure.step).round() * exposure.step
-    return noisy.clamp(0, RANGE) / RANGE * exposure.correction
+    return noisy.clamp(least, RANGE) / RANGE * exposure.correction
 
 
 def _uniform(count, low, high):
@@ -58,12 +60,13 @@ def _lens_shading(count, height, width):
 
 
 def _merge(planes, exposure):
-    """The mean of several frames. Warped frames have softer noise, and what moved is left to one frame."""
+    """The mean of several frames. Warped frames have softer noise, and what moved is left to one frame. Samples below
+    black count as they are, so that the mean is not too bright in the shadows; only the merged frame ends at black."""
     count = int(torch.randint(2, 9, ()))
     soft = torch.rand(()) < 0.6
     total = torch.zeros_like(planes)
     for _ in range(count):
-        noise = take_frame(planes, exposure) - planes
+        noise = take_frame(planes, exposure, least=-BLACK) - planes
         if soft:
             fx, fy = torch.rand(2).tolist()
             noise = (1 - fx) * noise + fx * noise.roll(1, 3)
