@@ -1,5 +1,6 @@
 // Adds a frame to the accumulator where it shows what the reference shows.
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "import/stages.h"
@@ -21,12 +22,14 @@ template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) 
     return samples;
 }
 
-// How much two frames really differ by noise, against the sensor's noise model. Most of a scene stands still, so it is
-// the median over many short runs of pixels.
+// How much two frames differ by noise, against the sensor's noise model. Most of a scene stands still, so it is the
+// median over many short runs of pixels. The model keeps half its say, as tuning speaks through it: a smaller gain is
+// meant to merge less.
 float measured_noise(OclMfState& state) {
     constexpr std::size_t kRun = 64;
-    constexpr float kLeast = 0.02f; // a burst without noise still has rounding errors
-    constexpr float kMost = 0.5f;   // the model is generous: what differs more has moved
+    constexpr float kLeast = 0.04f; // a burst without noise still has rounding errors
+    constexpr float kUsual = 0.42f; // the model is generous
+    constexpr float kMost = 1.0f;   // what differs more has moved
     const std::vector<std::int32_t> difference = read_sparse<std::int32_t>(state.env, state.diff);
     const std::vector<float> expected = read_sparse<float>(state.env, state.noiseRef);
     std::vector<float> ratios;
@@ -39,10 +42,10 @@ float measured_noise(OclMfState& state) {
         }
         ratios.push_back(found / model);
     }
-    if (state.env.failed() || ratios.empty()) return kMost;
+    if (state.env.failed() || ratios.empty()) return kUsual;
     const auto middle = ratios.begin() + static_cast<std::ptrdiff_t>(ratios.size() / 2);
     std::nth_element(ratios.begin(), middle, ratios.end());
-    return std::clamp(*middle, kLeast, kMost);
+    return std::sqrt(kUsual * std::clamp(*middle, kLeast, kMost));
 }
 
 } // namespace
