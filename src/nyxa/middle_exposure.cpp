@@ -52,9 +52,10 @@ bool merge_middle_exposure(std::vector<_tag_RAWImage>& middle, const _tag_RAWIma
     if (leader.shutter <= kLongShutter * burst_first.shutter && leader.totalGain >= kLowGain) return false;
 
     _tag_RAWImage& spare = middle.back();
-    brighten(leader, spare, burst_last.shutter * burst_last.sensorGain / (leader.sensorGain * leader.shutter));
+    const float ratio = burst_last.shutter * burst_last.sensorGain / (leader.sensorGain * leader.shutter);
+    brighten(leader, spare, ratio);
     spare.ev = burst_last.ev;
-    spare.sensorGain = burst_last.sensorGain;
+    spare.sensorGain = leader.sensorGain * ratio; // its noise, which has grown by as much
     spare.ispGain = burst_last.ispGain;
     spare.shutter = burst_last.shutter;
     return std::abs(frame_luminance(spare) - frame_luminance(burst_first)) < kLightTolerance;

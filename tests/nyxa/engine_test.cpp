@@ -5,7 +5,9 @@
 #include <gtest/gtest.h>
 
 #include "base/bayer.h"
+#include "base/mat.h"
 #include "ostrel/ostrel_test.h"
+#include "simulator/measure.h"
 
 namespace nyxe {
 
@@ -73,6 +75,24 @@ TEST(Engine, ReportsTheReference) {
     EngineShot led(joining);
     led.run();
     EXPECT_EQ(led.record.reference, 2);
+}
+
+// Where there is much light, a shorter exposure leads the burst. Being brightened, it must not leave its noise in the
+// picture.
+TEST(Engine, AShortReferenceIsMergedAsWell) {
+    sim::CaptureSettings settings;
+    settings.exposures = {{-4}, {-2}, {-2}, {}, {}, {}, {}};
+    settings.sensor_gain = 8;
+    settings.shake = settings.turn = 0; // any frame can be compared with any other
+    sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528).dimmed(0.4f), settings);
+    const int last = static_cast<int>(capture.frames.size()) - 1;
+    tools::Capture used = capture;
+    EngineShot shot(used);
+    ASSERT_EQ(shot.run(), KEL_NYXE_OK);
+    ASSERT_EQ(settings.exposures[static_cast<std::size_t>(shot.record.reference)].ev, -2);
+    const sim::Picture picture = {view_of<const std::uint16_t>(shot.output), 0};
+    const _tag_RAWImage single = capture.records()[static_cast<std::size_t>(last)];
+    EXPECT_GT(sim::score(picture, sim::picture(single), capture.truth(last)).gain, 0);
 }
 
 // In one camera state the caller names the frame that the picture shall show.
