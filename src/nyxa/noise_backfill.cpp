@@ -1,5 +1,7 @@
 #include "nyxa/noise_backfill.h"
 
+#include <algorithm>
+
 #include "base/bayer.h"
 #include "base/convert.h"
 #include "base/log.h"
@@ -12,8 +14,9 @@ void backfill_raw_noise(const _tag_RAWImage& noisy, const _tag_RAWImage& denoise
     QV_ASSERT(denoise_intensity >= 0 && denoise_intensity <= 100);
     QV_ASSERT(is_bayer_order(noisy.bayer));
     const float noise_share = static_cast<float>(100 - denoise_intensity) / 100.0f;
+    constexpr std::int32_t kAll = 1024; // no frame gets more noise back than it had
     std::int32_t gains[3];
-    for (int i = 0; i < 3; ++i) gains[i] = gain_q10(noise_share / usable_gain(noisy.awb_gain[i]));
+    for (int i = 0; i < 3; ++i) gains[i] = std::min(gain_q10(noise_share / usable_gain(noisy.awb_gain[i])), kAll);
     const std::array<std::int32_t, 4> cell = bayer_spread(gains, noisy.bayer);
 
     parallel_rows(denoised.height, denoised.width, [&](int y) {
