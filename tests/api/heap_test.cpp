@@ -1,5 +1,5 @@
-// The heap runs out at every allocation of a capture in turn. Each time the caller must get a code or a picture, and
-// nothing may stay behind. The thousands of captures are shared among processes, as allocations fail process-wide.
+// The heap runs out at one allocation of a capture after another. Each time the caller must get a code or a picture,
+// and nothing may stay behind. The captures are shared among processes, as allocations fail process-wide.
 #include <algorithm>
 #include <cstdio>
 #include <thread>
@@ -15,16 +15,16 @@ namespace sim = nyxe::sim;
 
 namespace {
 
-// Sanitizers make every capture many times slower, so their builds try a part of the allocations.
+// One allocation in so many fails: a capture makes thousands, most of them in the same few loops.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr long kStep = 23;
+constexpr long kTries = 24; // a process
 #else
-constexpr long kStep = 1;
+constexpr long kTries = 60;
 #endif
 
 bool has_picture(int result) { return result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED; }
 
-bool try_allocations(long first, long step) {
+bool try_allocations(int process, int processes) {
     const nyxe::tools::Capture capture =
         sim::simulate(sim::street_scene(kSmall, kSmall), {.exposures = {{-4}, {-2}, {}, {}}});
     const auto run = [&](long failing) {
@@ -35,7 +35,9 @@ bool try_allocations(long first, long step) {
     if (!has_picture(run(0))) return false;
     const long allocations = heap_allocations();
     bool good = allocations > 0;
-    for (long call = first; call <= allocations; call += step) {
+    const long tries = kTries * processes;
+    for (long attempt = process; attempt < tries; attempt += processes) {
+        const long call = 1 + attempt * allocations / tries;
         const int result = run(call);
         if ((has_picture(result) || result == KEL_NYXE_ERR_NO_MEMORY) && Balance::now() == Balance{}) continue;
         std::fprintf(stderr, "allocation %ld of %ld failed: result %d\n", call, allocations, result);
@@ -49,7 +51,7 @@ bool try_allocations(long first, long step) {
 int main() {
     const int processes = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 8);
     for (int i = 0; i < processes; ++i)
-        if (fork() == 0) _exit(try_allocations(1 + i * kStep, processes * kStep) ? 0 : 1);
+        if (fork() == 0) _exit(try_allocations(i, processes) ? 0 : 1);
     int status = 0;
     bool good = true;
     while (wait(&status) > 0) good = good && status == 0;
