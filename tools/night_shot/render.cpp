@@ -42,8 +42,8 @@ cv::Mat develop(const cv::Mat& raw, int depth, int bayer, const float* wb_gains)
     });
 
     // OpenCV names the pattern by its second row and column.
-    constexpr int kConversions[4] = {cv::COLOR_BayerBG2BGR, cv::COLOR_BayerGB2BGR, cv::COLOR_BayerGR2BGR,
-                                     cv::COLOR_BayerRG2BGR};
+    constexpr int kConversions[4] = {cv::COLOR_BayerBG2BGR_EA, cv::COLOR_BayerGB2BGR_EA, cv::COLOR_BayerGR2BGR_EA,
+                                     cv::COLOR_BayerRG2BGR_EA};
     cv::Mat colours;
     cv::cvtColor(balanced, colours, kConversions[bayer]);
 
