@@ -71,9 +71,9 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     env.launch("Knl_warp_diff", "warp_diff_kernel_ocl", {lum.cols, lum.rows}, {32, 16}, lum, lum.pitch, lum.cols,
                lum.rows, flow, flow.pitch, last_row, last_column, kHalf, 1.0f, state.lumRef, state.diff, lum.pitch,
                lum.cols, lum.rows);
-    env.launch("Knl_warp_diff_colour", "warp_diff_kernel_ocl", {lum.cols, lum.rows}, {32, 16}, state.chromaUV,
-               state.chromaUV.pitch, state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff, lum.pitch,
-               lum.cols, lum.rows);
+    env.launch("Knl_warp_diff_colour", "warp_diff_kernel_ocl", {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, {32, 16},
+               state.chromaUV, state.chromaUV.pitch, state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff,
+               lum.pitch, lum.cols, lum.rows);
     if (!state.noise_measured) expect_noise(state, measured_noise(state));
 
     const WorkSize size = {quarters(lum.cols), lum.rows};

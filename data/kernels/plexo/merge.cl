@@ -72,14 +72,13 @@ kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY,
 #define SPREAD 2 // cells from the middle of five to the others
 
 // Adds the difference in colour, which alone tells blue trousers from a floor that is as bright. Colour is noisy but
-// changes slowly, so it is summed over five cells before it is squared.
+// changes slowly, so it is summed over five cells before it is squared, and once for 2 x 2 cells.
 kernel void Knl_warp_diff_colour(global const short* restrict uv, int uv_pitch, global const short* restrict yuv_ref,
                                  int yuv_pitch, global const float* restrict flow, int flow_pitch,
                                  global int* restrict difference, int pitch, int cols, int rows) {
-    const size_t column = get_global_id(0);
+    const size_t column = get_global_id(0) * 2;
     const int x = column;
-    const int y = get_global_id(1);
-    const size_t to = y * pitch + column;
+    const int y = get_global_id(1) * 2;
 
     global const float* move = flow + y * flow_pitch + 2 * column;
     const int left = clamp((int)(x + move[0] + 0.5f), 0, cols - 1);
@@ -100,7 +99,13 @@ kernel void Knl_warp_diff_colour(global const short* restrict uv, int uv_pitch, 
         v += found[from + 1] - own[to_own + 1];
     }
     const float squares = COLOUR_SHARE * ((float)u * u + (float)v * v);
-    difference[to] = min(difference[to] + squares + 0.5f, 2047.0f * 2047.0f);
+    global int* above = difference + y * pitch + column;
+    global int* below = y + 1 < rows ? above + pitch : above;
+    const int upper0 = above[0], upper1 = above[1], lower0 = below[0], lower1 = below[1];
+    above[0] = min(upper0 + squares, 2047.0f * 2047.0f);
+    above[1] = min(upper1 + squares, 2047.0f * 2047.0f);
+    below[0] = min(lower0 + squares, 2047.0f * 2047.0f);
+    below[1] = min(lower1 + squares, 2047.0f * 2047.0f);
 }
 
 kernel void Knl_Box_7x7_step1(global const int* pSrc, int src_step, global int* pDst, int dst_step, int cols,
