@@ -75,7 +75,8 @@ void Single_Raw_HDR(const cv::Mat& source, cv::Mat& output, int bayer, const cv:
     QV_ASSERT(source.type() == CV_32SC1 && output.size() == source.size() && output.elemSize() == 2);
     constexpr std::size_t kLargeFrame = 100000000;
     constexpr float kMostGain = 148;
-    const float range = std::min(settings.range, 7.5f);
+    constexpr float kLeastRange = -1; // in a darker picture the tone curve would find no mid-tones to bend
+    const float range = std::clamp(settings.range, kLeastRange, 7.5f);
     const std::array<float, 5> gains = {1, std::exp2(0.3f * range), std::exp2(0.65f * range), std::exp2(0.85f * range),
                                         std::exp2(range + 0.2f)};
 

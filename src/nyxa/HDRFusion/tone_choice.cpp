@@ -11,6 +11,7 @@ namespace nyxe {
 namespace {
 
 constexpr float kHighGain = 100;
+constexpr float kUsualOffset = 0.5f; // on top of what the scene asks for
 
 // Shares of the reference thumbnail by brightness. Their borders are soft: a wall that fills the picture must not
 // change the tone at once when it gets a little brighter.
@@ -67,7 +68,7 @@ float base_offset(const Brightness& scene, const SceneLight& light) {
                                            scene.over + (0.8f * scene.low - 1.5f * scene.mid)
                                      : scene.low - k * scene.mid + 2 * scene.over;
     const float most = light.total_gain < kHighGain ? light.total_gain / -140 + 0.85f : light.total_gain / -600 + 0.7f;
-    return std::min(std::max(offset, -0.1f), most);
+    return std::min(std::max(offset, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
 }
 
 int raised_tone_length(const Brightness& scene, const SceneLight& light, const effect_param& tuning) {
@@ -108,8 +109,8 @@ ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
     ToneChoice choice;
     choice.tone_length = raised_tone_length(scene, light, tuning) + std::min(static_cast<int>(drc * 5), 10);
     choice.tone_contrast = tuning.tone_contrast + std::min(static_cast<int>(drc * 8), 15);
-    choice.hdr_bit_offset = base_offset(scene, light) + 0.5f + static_cast<float>(2 * tuning.bright_ness) / 100 +
-                            std::min(drc * 0.25f, 0.5f);
+    choice.hdr_bit_offset = base_offset(scene, light) + kUsualOffset +
+                            static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
     choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.tune_mode);
     choice.face_gamma = tuning.face_gamma;
     if (light.faces && tuning.face_gamma_on != 0) {

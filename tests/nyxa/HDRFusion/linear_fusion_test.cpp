@@ -6,6 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "nyxa/HDRFusion/bracket.h"
+#include "nyxa/HDRFusion/single_raw_hdr.h"
 
 namespace nyxe {
 
@@ -182,18 +183,33 @@ TEST(LinearFusion, GivesTheReferenceWhenTooMuchMoved) {
 
 // At very high gain there is nothing to lift but noise; the picture must not turn black for it.
 TEST(LinearFusion, AVeryDarkSceneIsAsBrightAsTheReference) {
-    for (const std::vector<sim::Exposure>& exposures : {std::vector<sim::Exposure>{{-2}, {}}, {{-4}, {-2}, {}}}) {
-        sim::CaptureSettings settings = steady_bracket(exposures);
-        settings.sensor_gain = 400;
-        settings.noise = 0;
-        sim::Scene scene = sim::street_scene(512, 384).dimmed(0.05f);
-        scene.movers.clear();
-        Bracket bracket(scene, settings);
-        const double single = cv::mean(as_mat(bracket.reference()))[0];
-        const double fused = cv::mean(bracket.fuse())[0];
-        EXPECT_GT(fused, 0.8 * single);
-        EXPECT_LT(fused, 2 * single);
-    }
+    for (const float gain : {400.0f, 1500.0f, 6000.0f})
+        for (const std::vector<sim::Exposure>& exposures : {std::vector<sim::Exposure>{{-2}, {}}, {{-4}, {-2}, {}}}) {
+            sim::CaptureSettings settings = steady_bracket(exposures);
+            settings.sensor_gain = gain;
+            settings.noise = 0;
+            sim::Scene scene = sim::street_scene(512, 384).dimmed(0.05f);
+            scene.movers.clear();
+            Bracket bracket(scene, settings);
+            const double single = cv::mean(as_mat(bracket.reference()))[0];
+            const double fused = cv::mean(bracket.fuse())[0];
+            EXPECT_GT(fused, 0.8 * single) << gain;
+            EXPECT_LT(fused, 2 * single) << gain;
+        }
+}
+
+// A caller may ask for a picture far darker than the scene. There is a limit, and all beyond it looks the same.
+TEST(SingleRawHdr, IsNeverBlack) {
+    const cv::Mat frame(384, 512, CV_32SC1, cv::Scalar(1 << 16)); // a quarter of white
+    const auto mean_at = [&](float range) {
+        cv::Mat picture(frame.size(), CV_16UC1);
+        Single_Raw_HDR(frame, picture, ZBP_RGGB, {}, {.range = range}, 14);
+        return cv::mean(picture)[0];
+    };
+    const double darkest = mean_at(-1);
+    EXPECT_GT(darkest, 1024);
+    EXPECT_EQ(mean_at(-2), darkest);
+    EXPECT_EQ(mean_at(-20), darkest);
 }
 
 } // namespace nyxe
