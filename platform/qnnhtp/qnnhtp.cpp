@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdio>
+#include <cstring>
 #include <exception>
 #include <memory>
 
@@ -17,6 +18,7 @@ constexpr int kExecuteFailed = 1004;
 
 std::atomic<long> g_processes{0};
 std::atomic<long> g_models{0};
+std::atomic<bool> g_idle{false};
 
 bool fits(const HtpTensor* tensor, const platform::Network& network) {
     const auto side = static_cast<std::uint32_t>(network.size());
@@ -59,6 +61,10 @@ int KelHtpModelExecute(void* model, const HtpTensor* inputs, std::int32_t inputC
         job >= platform::Network::kJobs)
         return kBadTensor;
     if (platform::htp_execute_fault().strikes()) return kExecuteFailed;
+    if (g_idle) {
+        std::memcpy(outputs->data, inputs->data, inputs->bytes);
+        return 0;
+    }
     try {
         network.run(job, static_cast<const std::uint16_t*>(inputs->data), static_cast<std::uint16_t*>(outputs->data));
     } catch (const std::exception& error) {
@@ -88,6 +94,7 @@ Fault& htp_execute_fault() {
     return fault;
 }
 
+void set_htp_idle(bool idle) { g_idle = idle; }
 long live_htp_processes() { return g_processes; }
 long live_htp_models() { return g_models; }
 

@@ -28,8 +28,8 @@ ClientCapture& Shot::client() {
 }
 
 Balance Balance::now() {
-    return {platform::live_memory_blocks(), platform::live_memory_managers(), platform::live_rpc_blocks(),
-            platform::live_rpc_registrations(), platform::live_htp_processes()};
+    return {platform::live_memory_blocks(),     platform::live_memory_managers(), platform::live_rpc_blocks(),
+            platform::live_rpc_registrations(), platform::live_htp_processes(),   platform::live_htp_models()};
 }
 
 Property::Property(const char* name, const char* value) : name_(name) { platform::set_property(name, value); }

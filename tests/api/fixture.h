@@ -26,7 +26,7 @@ private:
 
 // Everything that the platform lent to the library.
 struct Balance {
-    long memory_blocks, memory_managers, rpc_blocks, rpc_registrations, htp_processes;
+    long memory_blocks, memory_managers, rpc_blocks, rpc_registrations, htp_processes, htp_models;
 
     static Balance now();
     bool operator==(const Balance&) const = default;

@@ -9,22 +9,29 @@
 
 #include "fixture.h"
 #include "heap_fault.h"
+#include "qnnhtp/qnnhtp_test.h"
 
 using namespace nyxe::test;
 namespace sim = nyxe::sim;
 
 namespace {
 
-// One allocation in so many fails: a capture makes thousands, most of them in the same few loops.
+// A capture makes thousands of allocations, most of them in the same few loops. This many are tried unless all of them
+// are asked for.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr long kTries = 24; // a process
+constexpr long kTries = 24; // by each process
 #else
 constexpr long kTries = 60;
 #endif
 
+constexpr int kDenoiserWithoutMemory = 1; // its own code, passed on unchanged
+
 bool has_picture(int result) { return result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED; }
 
-bool try_allocations(int process, int processes) {
+bool says_no_memory(int result) { return result == KEL_NYXE_ERR_NO_MEMORY || result == kDenoiserWithoutMemory; }
+
+bool try_allocations(int process, int processes, bool all) {
+    platform::set_htp_idle(true); // a network takes longer than the rest of the capture
     const nyxe::tools::Capture capture =
         sim::simulate(sim::street_scene(kSmall, kSmall), {.exposures = {{-4}, {-2}, {}, {}}});
     const auto run = [&](long failing) {
@@ -35,11 +42,11 @@ bool try_allocations(int process, int processes) {
     if (!has_picture(run(0))) return false;
     const long allocations = heap_allocations();
     bool good = allocations > 0;
-    const long tries = kTries * processes;
+    const long tries = all ? allocations : std::min(allocations, kTries * processes);
     for (long attempt = process; attempt < tries; attempt += processes) {
         const long call = 1 + attempt * allocations / tries;
         const int result = run(call);
-        if ((has_picture(result) || result == KEL_NYXE_ERR_NO_MEMORY) && Balance::now() == Balance{}) continue;
+        if ((has_picture(result) || says_no_memory(result)) && Balance::now() == Balance{}) continue;
         std::fprintf(stderr, "allocation %ld of %ld failed: result %d\n", call, allocations, result);
         good = false;
     }
@@ -48,10 +55,11 @@ bool try_allocations(int process, int processes) {
 
 } // namespace
 
-int main() {
+// Any argument asks for all allocations.
+int main(int count, char**) {
     const int processes = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 8);
     for (int i = 0; i < processes; ++i)
-        if (fork() == 0) _exit(try_allocations(i, processes) ? 0 : 1);
+        if (fork() == 0) _exit(try_allocations(i, processes, count > 1) ? 0 : 1);
     int status = 0;
     bool good = true;
     while (wait(&status) > 0) good = good && status == 0;

@@ -23,11 +23,18 @@ const tools::Capture& small_capture() {
     return capture;
 }
 
+// A network takes longer than the rest of the capture, and it is the platform's.
+class Lifetime : public testing::Test {
+protected:
+    void SetUp() override { platform::set_htp_idle(true); }
+    void TearDown() override { platform::set_htp_idle(false); }
+};
+
 int run_small() { return client_run(&Shot(small_capture()).client()); }
 
 } // namespace
 
-TEST(Lifetime, TenLargeCapturesLeaveNothingBehind) {
+TEST_F(Lifetime, TenLargeCapturesLeaveNothingBehind) {
     const tools::Capture capture = sim::simulate(sim::street_scene(4096, 3072));
     for (const char* copied : {"0", "1"}) {
         const Property hard_copy(kHardCopy, copied);
@@ -39,8 +46,9 @@ TEST(Lifetime, TenLargeCapturesLeaveNothingBehind) {
     }
 }
 
-TEST(Lifetime, SurvivesEveryFailureOfThePlatform) {
-    platform::Fault* const faults[] = {&platform::memory_fault(), &platform::rpc_fault(), &platform::htp_init_fault()};
+TEST_F(Lifetime, SurvivesEveryFailureOfThePlatform) {
+    platform::Fault* const faults[] = {&platform::memory_fault(), &platform::rpc_fault(), &platform::htp_init_fault(),
+                                       &platform::htp_execute_fault()};
     for (const char* copied : {"0", "1"}) {
         const Property hard_copy(kHardCopy, copied);
         for (platform::Fault* fault : faults) {
