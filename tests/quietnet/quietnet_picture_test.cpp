@@ -1,3 +1,4 @@
+// What the trained network makes of simulated frames, judged against the truth.
 #include "quietnet/quietnet.h"
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 
 #include "base/bayer.h"
 #include "base/mat.h"
+#include "nyxa/engine_fixture.h"
 #include "simulator/capture.h"
 #include "simulator/measure.h"
 
@@ -16,67 +18,60 @@ using namespace nyxe;
 namespace {
 
 constexpr int kWidth = 1024, kHeight = 768;
+constexpr int kWhite = 16383;
 
-// One frame as the pipeline hands it to the denoiser: black subtracted, white balance applied, 14 bits.
-class WorkingFrame {
-public:
-    WorkingFrame(float sensor_gain, int bayer)
-        : capture_(simulate(sim::street_scene(kWidth, kHeight).dimmed(0.125f), settings(sensor_gain, bayer))),
-          truth_(capture_.truth(0)) {
-        const _tag_RAWImage frame = capture_.records()[0];
-        const auto gains = bayer_spread(frame.awb_gain, bayer);
-        for (int y = 0; y < kHeight; ++y) {
-            for (int x = 0; x < kWidth; ++x) {
-                const auto position = static_cast<std::size_t>(y % 2 * 2 + x % 2);
-                const float light = std::max(0.0f, static_cast<float>(frame.view().at(x, y)) -
-                                                       static_cast<float>(frame.black_level[0]));
-                noisy_.push_back(static_cast<std::uint16_t>(std::min(light * gains[position], 16383.0f)));
-            }
-        }
-    }
+sim::CaptureSettings settings(float sensor_gain, int frames, int bayer = ZBP_RGGB) {
+    sim::CaptureSettings result = sim::burst(frames);
+    result.sensor_gain = sensor_gain;
+    result.bayer = bayer;
+    result.falloff = 0;
+    return result;
+}
 
-    static sim::CaptureSettings settings(float sensor_gain, int bayer) {
-        sim::CaptureSettings result = sim::burst(1);
-        result.sensor_gain = sensor_gain;
-        result.bayer = bayer;
-        result.falloff = 0;
-        return result;
-    }
+// Three stops under white.
+sim::Scene dark_street() { return sim::street_scene(kWidth, kHeight).dimmed(0.125f); }
 
-    void denoise() {
-        constexpr std::uint32_t kPhases[4] = {1, 2, 3, 0};
-        QuietnetParam param;
-        param.iWidth = kWidth;
-        param.iHeight = kHeight;
-        param.iModelindex = 11;
-        param.iUse_hta = 2;
-        param.iAdd_noise = 1;
-        param.iBayerPhase = kPhases[capture_.bayer];
-        clean_ = noisy_;
-        QuietnetContext* context = nullptr;
-        ASSERT_EQ(Quietnet_Init(context, param), KEL_NYXE_OK);
-        ASSERT_EQ(Quietnet_Prepare(nullptr, context, param), KEL_NYXE_OK);
-        ASSERT_EQ(Quietnet_Process(context, param, clean_.data(), nullptr, nullptr), KEL_NYXE_OK);
-        Quietnet_Uninit(context, param);
-    }
+// Black subtracted and white balance applied, as the pipeline hands frames to the denoiser. `black` is 0 where it is
+// done already.
+cv::Mat working_frame(const cv::Mat& samples, float black, const _tag_RAWImage& info) {
+    const std::array<float, 4> gains = bayer_spread(info.awb_gain, info.bayer);
+    cv::Mat result(samples.size(), CV_16UC1);
+    result.forEach<std::uint16_t>([&](std::uint16_t& sample, const int* at) {
+        const float light = std::max(0.0f, static_cast<float>(samples.at<std::uint16_t>(at)) - black);
+        const float gain = gains[static_cast<std::size_t>(at[0] % 2 * 2 + at[1] % 2)];
+        sample = static_cast<std::uint16_t>(std::min<float>(light * gain, kWhite));
+    });
+    return result;
+}
 
-    sim::PictureScore score() const {
-        const auto view = [](const std::vector<std::uint16_t>& samples) {
-            return sim::Picture{{samples.data(), kWidth, kHeight}, 0};
-        };
-        return sim::score(view(clean_), view(noisy_), truth_);
-    }
+void denoise(cv::Mat& frame, int bayer) {
+    constexpr std::uint32_t kPhases[4] = {1, 2, 3, 0};
+    QuietnetParam param;
+    param.iWidth = frame.cols;
+    param.iHeight = frame.rows;
+    param.iModelindex = 11;
+    param.iUse_hta = 2;
+    param.iAdd_noise = 1;
+    param.iBayerPhase = kPhases[bayer];
+    QuietnetContext* context = nullptr;
+    ASSERT_EQ(Quietnet_Init(context, param), KEL_NYXE_OK);
+    ASSERT_EQ(Quietnet_Prepare(nullptr, context, param), KEL_NYXE_OK);
+    ASSERT_EQ(Quietnet_Process(context, param, frame.ptr<std::uint16_t>(), nullptr, nullptr), KEL_NYXE_OK);
+    Quietnet_Uninit(context, param);
+}
 
-private:
-    sim::SimulatedCapture capture_;
-    cv::Mat truth_;
-    std::vector<std::uint16_t> noisy_;
-    std::vector<std::uint16_t> clean_;
-};
+sim::PictureScore judge(const cv::Mat& frame, sim::SimulatedCapture& capture, const cv::Mat& truth) {
+    const __tag_rect area = {16, 16, kWidth - 16, kHeight - 16};
+    const sim::PictureScore score =
+        sim::score({view_of<const std::uint16_t>(frame), 0}, sim::picture(capture.records()[0]), truth, &area);
+    std::printf("%.2f dB, dark %.2f dB, worse %.2f %%, detail %.2f\n", score.gain, score.dark_gain, 100 * score.worse,
+                score.detail);
+    return score;
+}
 
 } // namespace
 
-TEST(DenoisedPicture, GainsWithItsDetailKept) {
+TEST(DenoisedPicture, SingleFramesGainWithTheirDetailKept) {
     struct Case {
         float sensor_gain;
         int bayer;
@@ -86,13 +81,27 @@ TEST(DenoisedPicture, GainsWithItsDetailKept) {
                                {16, ZBP_BGGR, 10, 0.65}, {4, ZBP_RGGB, 8, 0.8},    {1, ZBP_RGGB, 0, 0.9}};
     for (const Case& test : kCases) {
         SCOPED_TRACE(testing::Message() << "sensor gain " << test.sensor_gain << ", Bayer order " << test.bayer);
-        WorkingFrame frame(test.sensor_gain, test.bayer);
-        frame.denoise();
-        const sim::PictureScore score = frame.score();
-        std::printf("gain %.1f: %.2f dB, dark %.2f dB, worse %.2f %%, detail %.2f\n", test.sensor_gain, score.gain,
-                    score.dark_gain, 100 * score.worse, score.detail);
+        sim::SimulatedCapture capture = simulate(dark_street(), settings(test.sensor_gain, 1, test.bayer));
+        const _tag_RAWImage info = capture.records()[0];
+        cv::Mat frame = working_frame(as_mat(info), static_cast<float>(info.black_level[0]), info);
+        denoise(frame, test.bayer);
+        const sim::PictureScore score = judge(frame, capture, capture.truth(0));
         EXPECT_GE(score.gain, test.gain);
         EXPECT_GE(score.detail, test.detail);
         EXPECT_LT(score.worse, 0.02);
     }
+}
+
+TEST(DenoisedPicture, MergedFramesGainMore) {
+    sim::SimulatedCapture capture = simulate(dark_street(), settings(16, 5));
+    tools::Capture burst = capture;
+    test::EngineShot shot(burst);
+    ASSERT_EQ(shot.merge_alone(MergeMode::kMfImpl), KEL_NYXE_OK);
+    const _tag_RAWImage info = capture.records()[0];
+    cv::Mat frame = working_frame(shot.output, 0, info);
+    judge(frame, capture, capture.truth(0));
+    denoise(frame, info.bayer);
+    const sim::PictureScore score = judge(frame, capture, capture.truth(0));
+    EXPECT_GE(score.gain, 12);
+    EXPECT_GE(score.detail, 0.7);
 }

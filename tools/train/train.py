@@ -48,25 +48,27 @@ def random_crops(scenes, count, dice):
     return torch.stack(crops)
 
 
-def loss_of(output, truth, inside, detail_weight):
+def loss_of(output, noisy, truth, inside, detail_weight):
     """Distance on the curve; then, for every block in linear light, the measure's own error, how far its level (and so
     its hue) has drifted, and how much fine detail has faded."""
     distance = torch.sqrt((output - truth) ** 2 + 1e-6) * inside
-    whole = F.avg_pool2d(inside, BLOCK) == 1
     light, true_light = to_linear(output), to_linear(truth)
     left, slope, texture = compare(light, true_light)
-    usable = (whole & (F.max_pool2d(truth, BLOCK) < 0.99) & (F.avg_pool2d(true_light, BLOCK) > 1e-3)).float()
-    textured = usable * (texture > 0)
-    level = F.avg_pool2d(light, BLOCK) / (F.avg_pool2d(true_light, BLOCK) + 1e-4)
+    level, true_level, noisy_level = (F.avg_pool2d(planes, BLOCK) for planes in (light, true_light, to_linear(noisy)))
+    unclipped = (F.avg_pool2d(inside, BLOCK) == 1) & (F.max_pool2d(truth, BLOCK) < 0.99)
+    usable = (unclipped & (true_level > 1e-3)).float()
+    # A square whose scale does not depend on the truth is least at the mean of what the truth may be. Anything else
+    # would darken the shadows, each colour by another amount.
+    drift = ((level - true_level) / (noisy_level + 2e-3)) ** 2
 
     def mean(values, weights):
         return (values * weights).sum() / (weights.sum() + 1)
 
     return (
-        20 * distance.sum() / (inside.sum() * 4)
+        10 * distance.sum() / (inside.sum() * 4)
         + 0.3 * mean(torch.log10(left + 1e-4), usable)
-        + 0.2 * mean((level - 1).abs().clamp(max=1), usable)
-        + detail_weight * mean((1 - slope).clamp(0, 2), textured)
+        + 5 * mean(drift, unclipped.float())
+        + detail_weight * mean((1 - slope).clamp(0, 2), usable * (texture > 0))
     )
 
 
@@ -109,7 +111,7 @@ def work(rank, options, scenes):
             noisy, truth, inside = random_pairs(random_crops(scenes, options.batch, dice), options.gains)
         with torch.autocast("cpu", dtype=torch.bfloat16, enabled=done < 0.95):
             output = network(noisy.contiguous(memory_format=torch.channels_last)).float()
-        loss = loss_of(output, truth, inside, options.detail)
+        loss = loss_of(output, noisy, truth, inside, options.detail)
         optimiser.zero_grad()
         loss.backward()
         average_gradients(network, options.workers)
@@ -147,7 +149,7 @@ def main():
     parser.add_argument("--workers", type=int, default=3)
     parser.add_argument("--batch", type=int, default=3, help="crops for each worker")
     parser.add_argument("--rate", type=float, default=1.2e-3)
-    parser.add_argument("--detail", type=float, default=0.1, help="weight of fine detail in the loss")
+    parser.add_argument("--detail", type=float, default=0.02, help="weight of fine detail in the loss")
     parser.add_argument("--gains", type=float, nargs=2, default=(1, 200))
     options = parser.parse_args()
     options.out = os.path.abspath(options.out)
