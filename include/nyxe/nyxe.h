@@ -128,8 +128,9 @@ NYXE_API int32_t KEL_NYXE_AddOneInputInfo(void* handle, const _tag_RAWFrameInfo*
 
 /*
  * Runs the capture and writes the output frame and its valid rectangle. The input frames serve as working
- * memory and hold no picture afterwards. When a callback is given, `parameter` must be null or point to at
- * least three 64-bit words; the third may hold the address of an int32_t that receives the reference index.
+ * memory and hold no picture afterwards. Each needs memory of its own; the output may take the place of one.
+ * When a callback is given, `parameter` must be null or point to at least three 64-bit words; the third may
+ * hold the address of an int32_t that receives the reference index.
  */
 NYXE_API int32_t KEL_NYXE_Process(void* handle, const KEL_NYXE_Faces* faces, const _tag_RAWInputList* output,
                                   const void* user_data, int32_t scene_mode, __tag_rect* rect,
