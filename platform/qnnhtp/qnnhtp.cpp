@@ -20,11 +20,17 @@ std::atomic<long> g_processes{0};
 std::atomic<long> g_models{0};
 std::atomic<bool> g_idle{false};
 
-bool fits(const HtpTensor* tensor, const platform::Network& network) {
-    const auto side = static_cast<std::uint32_t>(network.size());
-    const auto channels = static_cast<std::uint32_t>(network.channels());
-    return tensor != nullptr && tensor->data != nullptr && tensor->height == side && tensor->width == side &&
-           tensor->channels == channels && tensor->bytesPerValue == 2 && tensor->bytes == side * side * channels * 2;
+struct Model {
+    std::unique_ptr<platform::Network> network; // null for a model that hands back what it gets
+};
+
+bool fits(const HtpTensor* tensor, const Model& model) {
+    if (tensor == nullptr || tensor->data == nullptr) return false;
+    if (!model.network) return true;
+    const auto side = static_cast<std::uint32_t>(model.network->size());
+    const auto channels = static_cast<std::uint32_t>(model.network->channels());
+    return tensor->height == side && tensor->width == side && tensor->channels == channels &&
+           tensor->bytesPerValue == 2 && tensor->bytes == side * side * channels * 2;
 }
 
 } // namespace
@@ -44,7 +50,9 @@ int KelHtpModelCreate(void** model, std::int32_t, const void* blob, std::int64_t
     if (model == nullptr) return kBadModel;
     *model = nullptr;
     try {
-        *model = std::make_unique<platform::Network>(blob, bytes).release();
+        auto made = std::make_unique<Model>();
+        if (!g_idle) made->network = std::make_unique<platform::Network>(blob, bytes);
+        *model = made.release();
     } catch (const std::exception& error) {
         std::fprintf(stderr, "qnnhtp: %s\n", error.what());
         return kBadModel;
@@ -56,17 +64,18 @@ int KelHtpModelCreate(void** model, std::int32_t, const void* blob, std::int64_t
 int KelHtpModelExecute(void* model, const HtpTensor* inputs, std::int32_t inputCount, HtpTensor* outputs,
                        std::int32_t outputCount, std::int32_t job, std::int32_t) {
     if (model == nullptr) return kBadModel;
-    auto& network = *static_cast<platform::Network*>(model);
-    if (inputCount != 1 || outputCount != 1 || !fits(inputs, network) || !fits(outputs, network) || job < 0 ||
+    const Model& own = *static_cast<Model*>(model);
+    if (inputCount != 1 || outputCount != 1 || !fits(inputs, own) || !fits(outputs, own) || job < 0 ||
         job >= platform::Network::kJobs)
         return kBadTensor;
     if (platform::htp_execute_fault().strikes()) return kExecuteFailed;
-    if (g_idle) {
+    if (!own.network) {
         std::memcpy(outputs->data, inputs->data, inputs->bytes);
         return 0;
     }
     try {
-        network.run(job, static_cast<const std::uint16_t*>(inputs->data), static_cast<std::uint16_t*>(outputs->data));
+        own.network->run(job, static_cast<const std::uint16_t*>(inputs->data),
+                         static_cast<std::uint16_t*>(outputs->data));
     } catch (const std::exception& error) {
         std::fprintf(stderr, "qnnhtp: %s\n", error.what());
         return kExecuteFailed;
@@ -76,7 +85,7 @@ int KelHtpModelExecute(void* model, const HtpTensor* inputs, std::int32_t inputC
 
 int KelHtpModelDestroy(void** model, std::int32_t) {
     if (model == nullptr || *model == nullptr) return kBadModel;
-    delete static_cast<platform::Network*>(*model);
+    delete static_cast<Model*>(*model);
     *model = nullptr;
     --g_models;
     return 0;
@@ -95,6 +104,7 @@ Fault& htp_execute_fault() {
 }
 
 void set_htp_idle(bool idle) { g_idle = idle; }
+
 long live_htp_processes() { return g_processes; }
 long live_htp_models() { return g_models; }
 

@@ -7,8 +7,11 @@ namespace platform {
 
 Fault& htp_init_fault();
 Fault& htp_execute_fault();
-void set_htp_idle(bool idle); // networks then hand their input back, for tests of what surrounds them
-long live_htp_processes();    // calls of KelHtpInit without their KelHtpUninit
+
+// Models made while this is set hand back what they get, at once: for tests that look at what happens around them.
+void set_htp_idle(bool idle);
+
+long live_htp_processes(); // calls of KelHtpInit without their KelHtpUninit
 long live_htp_models();
 
 } // namespace platform

@@ -16,7 +16,6 @@
 namespace nyxe {
 namespace {
 
-constexpr int kInitNoMemory = 1;
 constexpr int kModelPriority = 3;
 constexpr std::uint32_t kOnTensorProcessor = 2;
 
@@ -44,7 +43,7 @@ const ModuleVersionInfo* Quietnet_GetVersion() {
 
 int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
     context = new (std::nothrow) QuietnetContext;
-    if (context == nullptr) return kInitNoMemory;
+    if (context == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
     const auto network = quietnet_network(param.iModelindex);
     if (network.empty()) {
         __android_log_print(kAndroidLogInfo, "Quietnet", "Not support this model!\n");
@@ -58,7 +57,7 @@ int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
                                          kModelPriority);
     if (result != 0) return result;
     context->pool = kinetta_ThreadPool_Create(nullptr, QuietnetContext::kJobs);
-    return context->pool != nullptr ? KEL_NYXE_OK : kInitNoMemory;
+    return context->pool != nullptr ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
 }
 
 int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const QuietnetParam& param) {

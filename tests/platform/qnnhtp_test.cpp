@@ -1,11 +1,15 @@
 #include "qnnhtp/qnnhtp.h"
 
 #include <array>
+#include <bit>
+#include <cmath>
+#include <cstring>
 #include <thread>
+#include <vector>
 
 #include <gtest/gtest.h>
 
-#include "platform/upna_blob.h"
+#include "qnnhtp/network.h"
 #include "qnnhtp/qnnhtp_test.h"
 
 using namespace platform;
@@ -14,6 +18,32 @@ namespace {
 
 constexpr int kSide = 4;
 using Tile = std::array<std::uint16_t, kSide * kSide>;
+
+struct UpnaBlob {
+    int size;
+    int channels;
+    int tensors;
+    std::vector<UpnaLayer> layers;
+    std::vector<float> weights; // as the blob has them, and exact as 16-bit floats
+
+    std::vector<std::uint8_t> bytes() const {
+        const UpnaHeader header = {{'U', 'P', 'N', 'A'}, 1, size, channels, tensors, static_cast<int>(layers.size())};
+        std::vector<std::uint8_t> blob;
+        const auto append = [&](const void* data, std::size_t count) {
+            const std::size_t end = blob.size();
+            blob.resize(end + count);
+            std::memcpy(blob.data() + end, data, count);
+        };
+        append(&header, sizeof header);
+        append(layers.data(), layers.size() * sizeof(UpnaLayer));
+        for (const float weight : weights) {
+            const std::uint32_t magnitude = std::bit_cast<std::uint32_t>(std::abs(weight) * 0x1p-112f) >> 13;
+            const auto half = static_cast<std::uint16_t>(magnitude | (weight < 0 ? 0x8000u : 0u));
+            append(&half, sizeof half);
+        }
+        return blob;
+    }
+};
 
 // One plane through every kind of layer: averages of 2 x 2, those brought back to full size with a weight for each of
 // the four places, and the difference of every sample to its left neighbour added.

@@ -10,10 +10,7 @@
 
 #include "base/result.h"
 #include "ostrel/ostrel_test.h"
-#include "platform/upna_blob.h"
-#include "qnnhtp/qnnhtp.h"
 #include "qnnhtp/qnnhtp_test.h"
-#include "quietnet/context.h"
 
 using namespace nyxe;
 
@@ -37,13 +34,13 @@ protected:
 
     void start(const QuietnetParam& param) {
         ASSERT_EQ(Quietnet_Init(context_, param), KEL_NYXE_OK);
-        KelHtpModelDestroy(&context_->model, 3);
-        const std::vector<std::uint8_t> blob = platform::identity_network(kTileSide, 4).bytes();
-        ASSERT_EQ(KelHtpModelCreate(&context_->model, 0, blob.data(), static_cast<std::int64_t>(blob.size()), 3), 0);
         ASSERT_EQ(Quietnet_Prepare(nullptr, context_, param), KEL_NYXE_OK);
     }
 
+    void SetUp() override { platform::set_htp_idle(true); }
+
     void TearDown() override {
+        platform::set_htp_idle(false);
         Quietnet_Uninit(context_, {});
         EXPECT_EQ(platform::live_htp_models(), 0);
         EXPECT_EQ(platform::live_memory_blocks(), 0);
@@ -182,7 +179,7 @@ TEST(Quietnet, AnswersWhatItCannotDo) {
     }
 }
 
-TEST(Quietnet, SurvivesEveryFailedAllocation) {
+TEST_F(Unchanged, SurvivesEveryFailedAllocation) {
     const QuietnetParam param = parameters(600, 600);
     std::vector<std::uint16_t> frame(600 * 600, 1000);
     const std::vector<std::uint16_t> before = frame;
