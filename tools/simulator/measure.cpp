@@ -69,47 +69,32 @@ double fit(const Samples& picture, const Samples& truth, double& gain) {
     return 10 * std::log10((gain * gain * power + kNoSignal) / (rest + kRounding));
 }
 
-} // namespace
+// Judges the block of one Bayer plane whose first sample is (x0, y0). `light` stays 0 when it clips or is black.
+Block judge(const Picture& picture, const Picture& single, const cv::Mat& truth, int x0, int y0) {
+    Block block;
+    Samples real, out, one;
+    real.load([&](int x, int y) { return truth.at<float>(y0 + 2 * y, x0 + 2 * x); });
+    double light = 0;
+    each_sample([&](int x, int y) { light += real.at(x, y) / (kBlock * kBlock); });
+    if (light < kBlack || real.brightest() > kWhite) return block;
 
-PictureScore score(const Picture& picture, const Picture& single, const cv::Mat& truth, const __tag_rect* area) {
-    const int width = truth.cols, height = truth.rows;
-    const __tag_rect whole = {0, 0, width, height};
-    const __tag_rect& rect = area ? *area : whole;
-    const int left = std::max(rect.left, 2 * kReach) + 1, top = std::max(rect.top, 2 * kReach) + 1;
-    const int right = std::min(rect.right, width - 2 * kReach), bottom = std::min(rect.bottom, height - 2 * kReach);
-    const int columns = std::max(0, (right - (left & ~1)) / (2 * kBlock));
-    const int rows = std::max(0, (bottom - (top & ~1)) / (2 * kBlock));
-
-    std::vector<Block> blocks(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows) * 4);
-    parallel_each(rows, [&](int row) {
-        Samples out, one, real;
-        for (int index = 0; index < columns * 4; ++index) {
-            const int x0 = (left & ~1) + index / 4 * 2 * kBlock + (index & 1);
-            const int y0 = (top & ~1) + row * 2 * kBlock + (index >> 1 & 1);
-            double light = 0;
-            real.load([&](int x, int y) { return truth.at<float>(y0 + 2 * y, x0 + 2 * x); });
-            each_sample([&](int x, int y) { light += real.at(x, y) / (kBlock * kBlock); });
-            if (light < kBlack || real.brightest() > kWhite) continue;
-            out.load([&](int x, int y) { return picture.samples.at(x0 + 2 * x, y0 + 2 * y) - picture.black; });
-            one.load([&](int x, int y) { return single.samples.at(x0 + 2 * x, y0 + 2 * y) - single.black; });
-
-            Block& block = blocks[static_cast<std::size_t>(row * columns * 4 + index)];
-            double gain = 0, single_gain = 0;
-            block.light = light;
-            block.gain = fit(out, real, gain) - fit(one, real, single_gain);
-            each_sample([&](int x, int y) {
-                const double detail = real.detail(x, y) / light;
-                block.texture += detail * detail;
-                if (gain > 0) block.detail += detail * out.detail(x, y) / (gain * light);
-            });
-            if (block.texture < kTexture * kTexture * kBlock * kBlock) block.texture = block.detail = 0;
-        }
+    out.load([&](int x, int y) { return picture.samples.at(x0 + 2 * x, y0 + 2 * y) - picture.black; });
+    one.load([&](int x, int y) { return single.samples.at(x0 + 2 * x, y0 + 2 * y) - single.black; });
+    double gain = 0, single_gain = 0;
+    block.light = light;
+    block.gain = fit(out, real, gain) - fit(one, real, single_gain);
+    each_sample([&](int x, int y) {
+        const double detail = real.detail(x, y) / light;
+        block.texture += detail * detail;
+        if (gain > 0) block.detail += detail * out.detail(x, y) / (gain * light);
     });
+    if (block.texture < kTexture * kTexture * kBlock * kBlock) block.texture = block.detail = 0;
+    return block;
+}
 
-    std::erase_if(blocks, [](const Block& block) { return block.light <= 0; });
+PictureScore sum_up(std::vector<Block>& blocks) {
     PictureScore result;
     result.blocks = static_cast<int>(blocks.size());
-    if (blocks.empty()) return result;
     std::sort(blocks.begin(), blocks.end(), [](const Block& a, const Block& b) { return a.light < b.light; });
     const std::size_t third = (blocks.size() + 2) / 3;
     double detail = 0, texture = 0;
@@ -123,6 +108,28 @@ PictureScore score(const Picture& picture, const Picture& single, const cv::Mat&
     }
     result.detail = texture > 0 ? detail / texture : 0;
     return result;
+}
+
+// The first even coordinate that leaves room for the means.
+int first_even(int start) { return (std::max(start, 2 * kReach) + 1) & ~1; }
+
+} // namespace
+
+PictureScore score(const Picture& picture, const Picture& single, const cv::Mat& truth, const __tag_rect* area) {
+    constexpr int kStep = 2 * kBlock; // a block of all four planes
+    const __tag_rect rect = area ? *area : __tag_rect{0, 0, truth.cols, truth.rows};
+    const int left = first_even(rect.left), top = first_even(rect.top);
+    const int columns = std::max(0, (std::min(rect.right, truth.cols - 2 * kReach) - left) / kStep);
+    const int rows = std::max(0, (std::min(rect.bottom, truth.rows - 2 * kReach) - top) / kStep);
+
+    std::vector<Block> blocks(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows) * 4);
+    parallel_each(rows, [&](int row) {
+        for (int index = 0; index < columns * 4; ++index)
+            blocks[static_cast<std::size_t>(row * columns * 4 + index)] =
+                judge(picture, single, truth, left + index / 4 * kStep + index % 2, top + row * kStep + index / 2 % 2);
+    });
+    std::erase_if(blocks, [](const Block& block) { return block.light <= 0; });
+    return sum_up(blocks);
 }
 
 } // namespace nyxe::sim
