@@ -13,6 +13,13 @@ namespace tools = nyxe::tools;
 namespace {
 
 constexpr Balance kNothing{};
+
+// Sanitizers make every capture many times slower: their builds try one call in so many.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr int kCallStep = 7;
+#else
+constexpr int kCallStep = 1;
+#endif
 constexpr char kHardCopy[] = "vendor.telvane.nyxe_isHardCopy";
 
 bool has_picture(int result) { return result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED; }
@@ -52,7 +59,7 @@ TEST_F(Lifetime, SurvivesEveryFailureOfThePlatform) {
     for (const char* copied : {"0", "1"}) {
         const Property hard_copy(kHardCopy, copied);
         for (platform::Fault* fault : faults) {
-            for (int call = 1;; ++call) {
+            for (int call = 1;; call += kCallStep) {
                 fault->arm(call);
                 const int result = run_small();
                 const bool all_tried = fault->pending();
