@@ -42,7 +42,9 @@ int Denoiser::open(void* memory_manager, const DSKMG_Param& param) {
     logPrint(PRAX_qv::kDebug, "quietnet version: %s date:%s ", version->version, version->date);
     logPrint(PRAX_qv::kInfo, "iModelindex=%d,iUse_hta=%d,iAdd_noise=%d", static_cast<int>(param_.iModelindex),
              static_cast<int>(param_.iUse_hta), static_cast<int>(param_.iAdd_noise));
+    constexpr int kNoMemoryForModel = 1; // the module's own code for it
     int result = Quietnet_Init(context_, param_);
+    if (result == kNoMemoryForModel) result = KEL_NYXE_ERR_NO_MEMORY;
     if (result == KEL_NYXE_OK) result = Quietnet_Prepare(memory_manager_, context_, param_);
     prepared_ = result == KEL_NYXE_OK;
     if (prepared_) {

@@ -92,7 +92,11 @@ int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, std::
         if (param.iWidth != context->width || param.iHeight != context->height) return KEL_NYXE_ERR_INVALID_PARAM;
         context->running = true;
     }
-    const int result = Quietnet_RunTiles(*context, param, samples, {callback, callback_parameter});
+    int result = KEL_NYXE_ERR_NO_MEMORY;
+    try {
+        result = Quietnet_RunTiles(*context, param, samples, {callback, callback_parameter});
+    } catch (const std::bad_alloc&) { // on a thread of its own this would end the process
+    }
     {
         const std::lock_guard guard(context->lock);
         context->running = false;
