@@ -212,4 +212,27 @@ TEST(SingleRawHdr, IsNeverBlack) {
     EXPECT_EQ(mean_at(-20), darkest);
 }
 
+// The merge applies the camera's dynamic-range gain to the reference alone. The darker exposures have to fit all the
+// same: the whole picture changes alike.
+TEST(LinearFusion, TheCamerasOwnGainLeavesNoSeam) {
+    sim::Scene scene = sim::street_scene(512, 384);
+    scene.movers.clear();
+    const auto fuse = [&](float adrc_gain) {
+        Bracket bracket(scene, steady_bracket());
+        RAW_HDR hdr = bracket.align();
+        cv::Mat merged = as_mat(bracket.reference());
+        scaleRaw(merged, merged, Bracket::kBits, adrc_gain);
+        hdr.ref_adrc_gain = adrc_gain;
+        hdr.pre_linear_fusion();
+        cv::Mat picture(384, 512, CV_16UC1);
+        int fusion_failed = 0;
+        EXPECT_EQ(hdr.linearfusion_vantoplus(bracket.reference(), picture, fusion_failed), KEL_NYXE_OK);
+        return brightness_map(picture);
+    };
+    double least = 0, most = 0;
+    cv::minMaxLoc(fuse(2) - fuse(1), &least, &most);
+    EXPECT_GT(least, -0.2);
+    EXPECT_LT(most, 0.6);
+}
+
 } // namespace nyxe
