@@ -1,5 +1,6 @@
 #include "mf/raw_scale.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 
@@ -13,8 +14,24 @@ namespace nyxe {
 
 namespace {
 
+// A gain to the nearest whole number. At 10 bits, where fixed point would tint the picture by a percent, nothing less
+// keeps gray gray.
+class RoundedGain {
+public:
+    RoundedGain(float gain, std::uint32_t white) : gain_(gain), white_(static_cast<float>(white)) {}
+
+    std::uint16_t operator()(std::uint16_t sample) const {
+        return static_cast<std::uint16_t>(
+            static_cast<int>(std::min(static_cast<float>(sample) * gain_ + 0.5f, white_)));
+    }
+
+private:
+    float gain_;
+    float white_;
+};
+
 // Even and odd columns have a gain of their own, and so have even and odd rows.
-void scale_samples(const cv::Mat& src, cv::Mat& dst, const std::array<ClippedGain, 4>& gains) {
+template <class Gain> void scale_samples(const cv::Mat& src, cv::Mat& dst, const std::array<Gain, 4>& gains) {
     QV_ASSERT(src.size() == dst.size() && src.elemSize() == 2 && dst.elemSize() == 2);
     const auto from = view_of<const std::uint16_t>(src);
     const auto to = view_of<std::uint16_t>(dst);
@@ -23,8 +40,8 @@ void scale_samples(const cv::Mat& src, cv::Mat& dst, const std::array<ClippedGai
         std::uint16_t* row = to.row(y);
         const int width = from.width();
         if (row != from.row(y)) std::memcpy(row, from.row(y), static_cast<std::size_t>(width) * sizeof *row);
-        const ClippedGain even = gains[y % 2 * 2];
-        const ClippedGain odd = gains[y % 2 * 2 + 1];
+        const Gain even = gains[y % 2 * 2];
+        const Gain odd = gains[y % 2 * 2 + 1];
         int x = 0;
         for (; x + 1 < width; x += 2) {
             row[x] = static_cast<std::uint16_t>(even(row[x]));
@@ -35,7 +52,7 @@ void scale_samples(const cv::Mat& src, cv::Mat& dst, const std::array<ClippedGai
 }
 
 void scale_samples(const cv::Mat& src, cv::Mat& dst, ClippedGain gain) {
-    scale_samples(src, dst, {gain, gain, gain, gain});
+    scale_samples<ClippedGain>(src, dst, {gain, gain, gain, gain});
 }
 
 } // namespace
@@ -56,10 +73,9 @@ void revert_scale_colors(cv::Mat& frame, const float* wb_gains, int bayer, float
     PRAX_qv::logPrint(PRAX_qv::kInfo, "write data to the output, the address is %p\n", static_cast<void*>(frame.data));
     const std::array<float, 4> wb = bayer_spread(wb_gains, bayer);
     const auto gain = [&](std::size_t position) {
-        const float factor = 1.0f / usable_gain(wb[position]) * scale;
-        return ClippedGain(static_cast<std::uint32_t>(gain_q10(factor)), white_level(bits));
+        return RoundedGain(scale / usable_gain(wb[position]), white_level(bits));
     };
-    scale_samples(frame, frame, {gain(0), gain(1), gain(2), gain(3)});
+    scale_samples<RoundedGain>(frame, frame, {gain(0), gain(1), gain(2), gain(3)});
 }
 
 } // namespace nyxe

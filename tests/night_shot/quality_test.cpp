@@ -1,6 +1,9 @@
 // What the whole library makes of simulated captures, judged against the truth. The exported functions take the
 // pictures.
+#include <cmath>
+
 #include <gtest/gtest.h>
+#include <opencv2/imgproc.hpp>
 
 #include "night_shot/shot.h"
 #include "simulator/measure.h"
@@ -63,6 +66,53 @@ TEST_F(Quality, IsTheSameForEveryFormat) {
         const sim::PictureScore found = score();
         EXPECT_NEAR(found.gain, usual.gain, 0.5) << "order " << bayer;
         EXPECT_NEAR(found.detail, usual.detail, 0.05) << "order " << bayer;
+    }
+}
+
+TEST_F(Quality, KeepsGrayGray) {
+    sim::Scene scene = sim::street_scene(768, 576);
+    scene.movers.clear();
+    std::vector<cv::Rect> patches;
+    for (int i = 0; i < 6; ++i) { // the last is far brighter than the long exposure can show
+        patches.emplace_back(60 + 110 * i, 240, 80, 80);
+        for (cv::Mat& plane : scene.light)
+            plane(patches.back() + cv::Point(sim::Scene::kMargin, sim::Scene::kMargin)).setTo(0.05 * std::pow(2.6, i));
+    }
+    sim::CaptureSettings settings;
+    settings.noise = 0.1f; // its mean over a patch must not count
+    shoot(scene, settings);
+    const std::array<float, 4> gains = {1.9f, 1, 1, 1.6f};
+    for (const cv::Rect& patch : patches) {
+        std::array<double, 4> sum{};
+        for (int y = patch.y + 24; y < patch.y + 56; ++y)
+            for (int x = patch.x + 24; x < patch.x + 56; ++x)
+                sum[static_cast<std::size_t>(y % 2 * 2 + x % 2)] += picture().samples.at(x, y) / 256.0;
+        const double green = (sum[1] + sum[2]) / 2;
+        EXPECT_GT(green, 64);
+        EXPECT_NEAR(sum[0] * gains[0] / green, 1, 0.01) << green;
+        EXPECT_NEAR(sum[3] * gains[3] / green, 1, 0.01) << green;
+    }
+}
+
+TEST_F(Quality, FollowsTheLightWithoutAJump) {
+    sim::Scene street = sim::street_scene(640, 528);
+    street.movers.clear();
+    sim::CaptureSettings settings;
+    settings.sensor_gain = 70;
+    cv::Mat before;
+    for (int step = 0; step < 8; ++step) {
+        shoot(street.dimmed(std::exp2(0.1f * static_cast<float>(step) - 1)), settings);
+        cv::Mat now;
+        cv::Mat(528, 640, CV_16UC1, shot_.samples.data()).convertTo(now, CV_32F, 1.0 / 1023);
+        cv::resize(now, now, {8, 6}, 0, 0, cv::INTER_AREA);
+        cv::log(now, now);
+        if (!before.empty()) {
+            double least = 0, most = 0;
+            cv::minMaxLoc((now - before) / std::log(2.0), &least, &most);
+            EXPECT_GT(least, -0.05) << step;
+            EXPECT_LT(most, 0.25) << step;
+        }
+        before = now;
     }
 }
 
