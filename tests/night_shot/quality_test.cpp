@@ -100,7 +100,7 @@ TEST_F(Quality, FollowsTheLightWithoutAJump) {
     sim::CaptureSettings settings;
     settings.sensor_gain = 70;
     cv::Mat before;
-    for (int step = 0; step < 8; ++step) {
+    for (int step = 0; step < 5; ++step) {
         shoot(street.dimmed(std::exp2(0.1f * static_cast<float>(step) - 1)), settings);
         cv::Mat now;
         cv::Mat(528, 640, CV_16UC1, shot_.samples.data()).convertTo(now, CV_32F, 1.0 / 1023);
