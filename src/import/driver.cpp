@@ -66,6 +66,7 @@ void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef) {
     if (isRef) {
         OclFlowPrepareRef(state);
         expect_noise(state, 1);
+        state.noise_measured = false;
         start_accumulator(state);
     } else {
         OclCalGrayImg(state);

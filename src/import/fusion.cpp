@@ -22,30 +22,43 @@ template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) 
     return samples;
 }
 
-// How much two frames differ by noise, against the sensor's noise model. Most of a scene stands still, so it is the
-// median over many short runs of pixels. The model keeps half its say, as tuning speaks through it: a smaller gain is
-// meant to merge less.
+float median(std::vector<float>& values) {
+    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
+// How much two frames differ by noise, against the sensor's noise model: the median over many short runs of pixels.
+// Two measures see it, the difference itself, where most of a scene stands still, and the grain of the reference,
+// where most of it is smooth. Motion and texture only add, so the smaller one is right. Tuning speaks through the model
+// and keeps a small say: a smaller gain is meant to merge a little less.
 float measured_noise(OclMfState& state) {
     constexpr std::size_t kRun = 64;
-    constexpr float kLeast = 0.04f; // a burst without noise still has rounding errors
+    constexpr float kGrain = 2.6f;  // the difference between two frames, in variances of one
     constexpr float kUsual = 0.42f; // the model is generous
-    constexpr float kMost = 1.0f;   // what differs more has moved
+    constexpr float kSay = 0.125f;
     const std::vector<std::int32_t> difference = read_sparse<std::int32_t>(state.env, state.diff);
+    const std::vector<std::int16_t> reference = read_sparse<std::int16_t>(state.env, state.lumRef);
     const std::vector<float> expected = read_sparse<float>(state.env, state.noiseRef);
-    std::vector<float> ratios;
-    for (std::size_t run = 0; run + kRun <= difference.size(); run += kRun) {
+    std::vector<float> by_difference;
+    std::vector<float> by_grain;
+    for (std::size_t run = 1; run + kRun < difference.size(); run += kRun) {
         float found = 0;
+        float grain = 0;
         float model = 0;
         for (std::size_t i = run; i < run + kRun; ++i) {
+            const auto bend = static_cast<float>(reference[i - 1] - 2 * reference[i] + reference[i + 1]);
             found += static_cast<float>(difference[i]);
+            grain += bend * bend / 6; // 1 + 4 + 1 times the variance
             model += expected[i];
         }
-        ratios.push_back(found / model);
+        by_difference.push_back(found / model);
+        by_grain.push_back(kGrain * grain / model);
     }
-    if (state.env.failed() || ratios.empty()) return kUsual;
-    const auto middle = ratios.begin() + static_cast<std::ptrdiff_t>(ratios.size() / 2);
-    std::nth_element(ratios.begin(), middle, ratios.end());
-    return std::sqrt(kUsual * std::clamp(*middle, kLeast, kMost));
+    if (state.env.failed() || by_grain.empty()) return kUsual;
+    constexpr float kLeast = 0.02f; // a burst without noise still has rounding errors
+    const float noise = std::max(std::min(median(by_difference), median(by_grain)), kLeast);
+    return noise * std::pow(kUsual / noise, kSay);
 }
 
 } // namespace
@@ -58,7 +71,6 @@ void expect_noise(OclMfState& state, float scale) {
     state.env.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {quarters(noise.cols), noise.rows}, {64, 1}, sum,
                      sum.pitch, noise, noise.pitch, noise.cols, noise.rows, state.param.noiseA * scale,
                      state.param.noiseB * scale);
-    state.noise_measured = scale != 1;
 }
 
 void warp_diff_kernel_ocl(OclMfState& state) {
@@ -74,7 +86,10 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     env.launch("Knl_warp_diff_colour", "warp_diff_kernel_ocl", {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, {32, 16},
                state.chromaUV, state.chromaUV.pitch, state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff,
                lum.pitch, lum.cols, lum.rows);
-    if (!state.noise_measured) expect_noise(state, measured_noise(state));
+    if (!state.noise_measured) {
+        expect_noise(state, measured_noise(state));
+        state.noise_measured = true;
+    }
 
     const WorkSize size = {quarters(lum.cols), lum.rows};
     env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", size, {32, 1}, state.diff, lum.pitch, state.boxSum,

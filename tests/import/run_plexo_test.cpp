@@ -31,14 +31,15 @@ struct Merged {
 };
 
 // The frames of `capture` are rewritten.
-Merged merge(Engine& engine, tools::Capture& capture, float digital_gain = 1) {
+Merged merge(Engine& engine, tools::Capture& capture, float digital_gain = 1, float gain_div = 0) {
     Merged merged;
     merged.output = cv::Mat(capture.height, capture.width, CV_16UC1);
     std::vector<_tag_RAWImage> frames = capture.records();
     DSKMG_Param param;
     param.lensShading = capture.lens_shading();
     param.out_rect = {0, 0, capture.width, capture.height};
-    const effect_param tuning;
+    effect_param tuning;
+    tuning.plexo_gain_div = gain_div;
     OvlxImage output = capture.descriptor(0);
     output.planes[0] = merged.output.data;
     MergeJob job = {engine,  frames,      static_cast<int>(frames.size()), cv::Mat(), param, tuning, output, nullptr,
@@ -99,11 +100,12 @@ struct Score {
     int result;
 };
 
-Score merge_and_score(Engine& engine, const sim::Scene& scene, const sim::CaptureSettings& settings) {
+Score merge_and_score(Engine& engine, const sim::Scene& scene, const sim::CaptureSettings& settings,
+                      float gain_div = 0) {
     const sim::SimulatedCapture simulated = sim::simulate(scene, settings);
     tools::Capture untouched = simulated;
     tools::Capture capture = simulated;
-    const Merged merged = merge(engine, capture);
+    const Merged merged = merge(engine, capture, 1, gain_div);
     return {
         sim::score(picture_of(merged.output), sim::picture(untouched.records()[0]), simulated.truth(0), &merged.rect),
         merged.result};
@@ -116,6 +118,16 @@ TEST(Burst, GainsAsMuchAsSixFramesCan) {
     ASSERT_EQ(still.result, 0);
     std::printf("still: %.2f dB, dark %.2f dB, worse %.4f, detail %.3f\n", still.score.gain, still.score.dark_gain,
                 still.score.worse, still.score.detail);
+    EXPECT_GE(still.score.gain, 7);
+    EXPECT_GE(still.score.detail, 0.8);
+}
+
+// Some camera modes state another gain than the noise shows.
+TEST(Burst, TrustsItsOwnNoiseMoreThanTheTuning) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    const Score still = merge_and_score(gpu.engine, sim::street_scene(1280, 960), sim::burst(6), 8);
+    ASSERT_EQ(still.result, 0);
     EXPECT_GE(still.score.gain, 7);
     EXPECT_GE(still.score.detail, 0.8);
 }
