@@ -8,6 +8,8 @@
 #include <map>
 #include <string>
 
+#include <malloc.h>
+
 #include "night_shot/shot.h"
 #include "simulator/capture.h"
 
@@ -27,6 +29,8 @@ void reset_peak() { std::ofstream("/proc/self/clear_refs") << 5; }
 
 int main(int count, char** arguments) {
     using namespace nyxe;
+    mallopt(M_MMAP_THRESHOLD,
+            1 << 20); // gives large blocks back at once, so that every run starts from the same memory
     const std::string merge = count > 1 ? arguments[1] : "mf";
     const int repeats = count > 2 ? std::atoi(arguments[2]) : 3;
     tools::Options options;
