@@ -105,3 +105,40 @@ TEST(DenoisedPicture, MergedFramesGainMore) {
     EXPECT_GE(score.gain, 12);
     EXPECT_GE(score.detail, 0.7);
 }
+
+// Two tiles each way: where they join, the picture is as near to the truth as beside it.
+TEST(DenoisedPicture, TilesJoinWithoutASeam) {
+    constexpr int kSide = 1280;
+    sim::Scene scene = sim::street_scene(kSide, kSide).dimmed(0.125f);
+    scene.movers.clear();
+    sim::SimulatedCapture capture = simulate(scene, settings(16, 1));
+    const _tag_RAWImage info = capture.records()[0];
+    const auto black = static_cast<float>(info.black_level[0]);
+    cv::Mat frame = working_frame(as_mat(info), black, info);
+    denoise(frame, info.bayer);
+    const cv::Mat truth = capture.truth(0);
+    const std::array<float, 4> gains = bayer_spread(info.awb_gain, info.bayer);
+
+    // Joins are up to 18 cells wide and end at cell 512.
+    const auto error = [&](int begin, int end, bool columns) {
+        double sum = 0;
+        int count = 0;
+        for (int along = 0; along < kSide; ++along) {
+            for (int at = begin; at < end; ++at) {
+                const int x = columns ? at : along, y = columns ? along : at;
+                const float light = truth.at<float>(y, x);
+                if (light > 0.1f) continue; // lamps and lit windows, which differ from place to place
+                const float gain = gains[static_cast<std::size_t>(y % 2 * 2 + x % 2)];
+                sum += std::pow(frame.at<std::uint16_t>(y, x) / gain - light * (kWhite - black), 2);
+                ++count;
+            }
+        }
+        return std::sqrt(sum / count);
+    };
+    for (const bool columns : {true, false}) {
+        const double join = error(2 * 494, 2 * 512, columns);
+        const double beside = (error(2 * 440, 2 * 494, columns) + error(2 * 512, 2 * 566, columns)) / 2;
+        std::printf("join %.1f, beside %.1f\n", join, beside);
+        EXPECT_LT(join, 1.3 * beside);
+    }
+}
