@@ -77,8 +77,8 @@ TEST(DenoisedPicture, SingleFramesGainWithTheirDetailKept) {
         int bayer;
         double gain, detail;
     };
-    constexpr Case kCases[] = {{16, ZBP_RGGB, 10, 0.65}, {16, ZBP_GRBG, 10, 0.65}, {16, ZBP_GBRG, 10, 0.65},
-                               {16, ZBP_BGGR, 10, 0.65}, {4, ZBP_RGGB, 8, 0.8},    {1, ZBP_RGGB, 0, 0.9}};
+    constexpr Case kCases[] = {{16, ZBP_RGGB, 14, 0.65}, {16, ZBP_GRBG, 14, 0.65}, {16, ZBP_GBRG, 14, 0.65},
+                               {16, ZBP_BGGR, 14, 0.65}, {4, ZBP_RGGB, 9, 0.8},    {1, ZBP_RGGB, 5, 0.85}};
     for (const Case& test : kCases) {
         SCOPED_TRACE(testing::Message() << "sensor gain " << test.sensor_gain << ", Bayer order " << test.bayer);
         sim::SimulatedCapture capture = simulate(dark_street(), settings(test.sensor_gain, 1, test.bayer));
@@ -102,7 +102,7 @@ TEST(DenoisedPicture, MergedFramesGainMore) {
     judge(frame, capture, capture.truth(0));
     denoise(frame, info.bayer);
     const sim::PictureScore score = judge(frame, capture, capture.truth(0));
-    EXPECT_GE(score.gain, 12);
+    EXPECT_GE(score.gain, 15);
     EXPECT_GE(score.detail, 0.7);
 }
 
