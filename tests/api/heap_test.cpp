@@ -24,11 +24,7 @@ constexpr long kTries = 24; // by each process
 constexpr long kTries = 60;
 #endif
 
-constexpr int kDenoiserWithoutMemory = 1; // its own code, passed on unchanged
-
 bool has_picture(int result) { return result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED; }
-
-bool says_no_memory(int result) { return result == KEL_NYXE_ERR_NO_MEMORY || result == kDenoiserWithoutMemory; }
 
 bool try_allocations(int process, int processes, bool all) {
     platform::set_htp_idle(true); // a network takes longer than the rest of the capture
@@ -46,7 +42,7 @@ bool try_allocations(int process, int processes, bool all) {
     for (long attempt = process; attempt < tries; attempt += processes) {
         const long call = 1 + attempt * allocations / tries;
         const int result = run(call);
-        if ((has_picture(result) || says_no_memory(result)) && Balance::now() == Balance{}) continue;
+        if ((has_picture(result) || result == KEL_NYXE_ERR_NO_MEMORY) && Balance::now() == Balance{}) continue;
         std::fprintf(stderr, "allocation %ld of %ld failed: result %d\n", call, allocations, result);
         good = false;
     }
