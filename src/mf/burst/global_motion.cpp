@@ -5,7 +5,6 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "OpticalFlow/RANSAC.h"
 #include "OpticalFlow/align.h"
 #include "base/mat.h"
 
@@ -60,12 +59,12 @@ Offset patch_motion(const Homography& map, int x, int y) {
             static_cast<int>(std::lrint((map[3] * cx + map[4] * cy + map[5]) / w - cy))};
 }
 
-GlobalMotion::GlobalMotion(const cv::Mat& luminance) : gray_(thumbnail(luminance)), features_(track_features(gray_)) {}
+GlobalMotion::GlobalMotion(const cv::Mat& luminance) : gray_(thumbnail(luminance)), registration_(gray_) {}
 
 std::optional<Homography> GlobalMotion::to(const cv::Mat& luminance) const {
     cv::Mat gray = thumbnail(luminance);
     calcHistMatchLut(gray, gray_);
-    const std::optional<Homography> map = ransac_homography(track_frame(features_, gray), gray.size());
+    const std::optional<Homography> map = registration_.find(gray);
     if (!map) return std::nullopt;
     return doubled(*map);
 }

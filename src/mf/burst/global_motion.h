@@ -6,7 +6,7 @@
 
 #include <opencv2/core.hpp>
 
-#include "OpticalFlow/Track.h"
+#include "OpticalFlow/registration.h"
 #include "base/homography.h"
 #include "mf/burst/patch_grid.h"
 
@@ -22,7 +22,7 @@ public:
 
 private:
     cv::Mat gray_;
-    ReferenceFeatures features_;
+    Registration registration_;
 };
 
 // Luminance as the eye sees it, 8-bit.
