@@ -9,6 +9,7 @@
 #include "mf/raw_filters.h"
 #include "mf/raw_scale.h"
 #include "nyxa/capture_run.h"
+#include "nyxa/colour_drift.h"
 #include "nyxa/noise_backfill.h"
 #include "vanto/raw_sharpen.h"
 
@@ -150,6 +151,7 @@ void CaptureRun::take_back_merged() {
     }
     tuning.ai_intensity = denoised_share(param_.cameramode, tuning.ai_intensity);
     take_back(output_frame(), merged(), tuning.ai_intensity, ex_dgain_);
+    if (engine_.ai_workmode == 1) restore_mean_colours(output_frame(), merged());
 }
 
 void CaptureRun::sharpen() {

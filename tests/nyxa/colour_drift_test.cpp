@@ -1,0 +1,59 @@
+#include "nyxa/colour_drift.h"
+
+#include <random>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWidth = 500; // the last areas are cut
+constexpr int kHeight = 260;
+
+struct Frame {
+    std::vector<std::uint16_t> samples = std::vector<std::uint16_t>(kWidth * kHeight);
+    _tag_RAWImage record() {
+        return {.data = samples.data(), .width = kWidth, .height = kHeight, .step = 2 * kWidth, .depth = 14};
+    }
+};
+
+// Even gray under noise, cut off at black; and what a denoiser makes of it that loses a tenth of the blue.
+void draw(float light, float noise, Frame& noisy, Frame& denoised) {
+    std::mt19937 random(3);
+    std::normal_distribution<float> spread(light, noise);
+    for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; ++x) {
+            const bool blue = x % 2 == 1 && y % 2 == 1;
+            noisy.record().view().at(x, y) = static_cast<std::uint16_t>(std::clamp(spread(random), 0.0f, 16383.0f));
+            denoised.record().view().at(x, y) = static_cast<std::uint16_t>(blue ? 0.9f * light : light);
+        }
+    }
+}
+
+double mean_blue(Frame& frame) {
+    double sum = 0;
+    for (int y = 1; y < kHeight; y += 2)
+        for (int x = 1; x < kWidth; x += 2) sum += frame.record().view().at(x, y);
+    return sum / (kWidth * kHeight / 4.0);
+}
+
+} // namespace
+
+TEST(ColourDrift, GivesWideAreasTheirMeanColourBack) {
+    Frame noisy, denoised;
+    draw(1000, 200, noisy, denoised);
+    restore_mean_colours(noisy.record(), denoised.record());
+    EXPECT_NEAR(mean_blue(denoised), 1000, 5);
+}
+
+TEST(ColourDrift, DoesNotTakeCutNoiseForLight) {
+    Frame noisy, denoised;
+    draw(50, 200, noisy, denoised);
+    ASSERT_GT(mean_blue(noisy), 80);
+    restore_mean_colours(noisy.record(), denoised.record());
+    EXPECT_NEAR(mean_blue(denoised), 45, 2);
+}
+
+} // namespace nyxe
