@@ -57,7 +57,6 @@ function(nyxe_uses_gpu target)
         return()
     endif()
     add_dependencies(${target} kernels)
-    add_custom_command(TARGET ${target} POST_BUILD
-        COMMAND ${CMAKE_COMMAND} -E create_symlink ${CMAKE_BINARY_DIR}/nyxe_kernels.pack
-                $<TARGET_FILE_DIR:${target}>/nyxe_kernels.pack)
+    # Made here and not by the build, where several targets of one folder would make it at once.
+    file(CREATE_LINK ${CMAKE_BINARY_DIR}/nyxe_kernels.pack ${CMAKE_CURRENT_BINARY_DIR}/nyxe_kernels.pack SYMBOLIC)
 endfunction()
