@@ -11,27 +11,31 @@ import torch
 from measure import score
 from network import Denoiser
 from scenes import held_out_scenes
+from sensor import BLACK as LEVELS_UNDER_BLACK
 from sensor import Exposure, bayer_planes, take_frame, to_curve, to_linear
 
 WHITE_BALANCE = (1.9, 1, 1, 1.6)
 STOPS = 3  # under white
+TOO_DARK = 0.0015  # counts as black
 
 
 def frame_of(scene, gain, seed):
-    """True values of a dark frame, and the frame, both in linear light."""
+    """True values of a dark frame, and the frame with its samples below black, both in linear light."""
     torch.manual_seed(seed)
     height, width = (side // 16 * 16 for side in scene.shape[:2])
     rgb = torch.from_numpy(scene[:height, :width].astype(np.float32) / 65535).permute(2, 0, 1)[None] ** 2.2
     truth = bayer_planes(rgb) * 2.0**-STOPS
     balance = torch.tensor(WHITE_BALANCE).view(1, 4, 1, 1)
-    return truth, take_frame(truth, Exposure(torch.tensor(float(gain)), balance, torch.tensor(1.0))).clamp(0, 1)
+    exposure = Exposure(torch.tensor(float(gain)), balance, torch.tensor(1.0))
+    return truth, take_frame(truth, exposure, least=-LEVELS_UNDER_BLACK).clamp(max=1)
 
 
 def hue_drift(output, truth):
-    """The most that a plane's mean departs from the truth in the darkest fifth of the picture, in stops."""
+    """How far each plane's mean is from the truth's in the darkest fifth of what is not black, in stops."""
     light = truth.mean(1)
-    shadows = (light <= light.flatten().quantile(0.2)).unsqueeze(1)
-    means = [((planes * shadows).sum((0, 2, 3)) + 1e-9) for planes in (output, truth)]
+    seen = light > TOO_DARK
+    shadows = (seen & (light <= light[seen].quantile(0.2))).unsqueeze(1)
+    means = [(planes * shadows).sum((0, 2, 3)) for planes in (output, truth)]
     return torch.log2(means[0] / means[1])
 
 
@@ -55,7 +59,7 @@ def main():
         for number, (name, scene) in enumerate(held_out_scenes(options.photographs).items()):
             truth, noisy = frame_of(scene, gain, number)
             with torch.no_grad():
-                output = to_linear(network(to_curve(noisy)))
+                output = to_linear(network(to_curve(noisy)))  # black is cut off here, as before the library's denoiser
             figures = score(output, noisy, truth)
             drift = " ".join(f"{stops:+.2f}" for stops in hue_drift(output, truth))
             print(f"gain {gain:4g}  {name:28.28}  {figures['gain']:5.2f} dB  dark {figures['dark']:5.2f} dB  "

@@ -100,7 +100,7 @@ def training_scenes(root):
 
 def held_out_scenes(root):
     """Name and picture of everything that training never sees."""
-    scenes = {os.path.basename(f).split(".")[0]: _load(f, LONG_SIDES[0]) for f in _find(root, HELD_OUT)}
+    scenes = {part.split("/")[0].split(".")[0]: _load(f, LONG_SIDES[0]) for part in HELD_OUT for f in _find(root, [part])}
     for seed in range(DRAWN, DRAWN + DRAWN_HELD_OUT):
         scenes[f"drawn-{seed}"] = draw_night(seed)
     return scenes
