@@ -15,28 +15,74 @@ namespace {
 
 constexpr float kDarkestUsed = -3.5f; // stops; darker exposures are too noisy to compare
 
-void calc_masked_absdiff(const cv::Mat& exposure, const cv::Mat& reference, const __tag_rect& valid, cv::Mat& out) {
-    out = cv::Mat::zeros(exposure.size(), CV_8UC1);
-    const cv::Rect inner =
-        cv::Rect(valid.left + 1, valid.top + 1, valid.right - valid.left - 2, valid.bottom - valid.top - 2) &
-        cv::Rect({0, 0}, exposure.size());
-    if (inner.empty()) return;
-    cv::absdiff(exposure(inner), reference(inner), out(inner));
-    out(inner).setTo(0, exposure(inner) == 0);
+void open(cv::Mat& mask, int passes) {
+    erode_mask_cross(mask, passes);
+    dilate_mask_cross(mask, passes);
 }
 
-// The largest difference of any exposure from the reference, at the working size.
-cv::Mat largest_difference(const AlignedExposures& exposures, cv::Size size) {
-    cv::Mat largest = cv::Mat::zeros(size, CV_8UC1);
-    const cv::Mat& reference = exposures.grays.back();
+void close(cv::Mat& mask, int passes) {
+    dilate_mask_cross(mask, passes);
+    erode_mask_cross(mask, passes);
+}
+
+// Reference less exposure (CV_16SC1), 0 where the exposure holds nothing.
+cv::Mat masked_difference(const cv::Mat& exposure, const cv::Mat& reference, const __tag_rect& valid) {
+    cv::Mat difference = cv::Mat::zeros(exposure.size(), CV_16SC1);
+    const cv::Rect inner =
+        cv::Rect(cv::Point(valid.left + 1, valid.top + 1), cv::Point(valid.right - 1, valid.bottom - 1)) &
+        cv::Rect({0, 0}, exposure.size());
+    for (int y = inner.y; y < inner.br().y; ++y) {
+        const auto* dark = exposure.ptr<std::uint8_t>(y);
+        const auto* light = reference.ptr<std::uint8_t>(y);
+        auto* out = difference.ptr<std::int16_t>(y);
+        for (int x = inner.x; x < inner.br().x; ++x)
+            out[x] = static_cast<std::int16_t>(dark[x] != 0 ? light[x] - dark[x] : 0);
+    }
+    return difference;
+}
+
+// What noise does not explain once the differences around a pixel are averaged: dark clothes in front of a dark street.
+cv::Mat faint_difference(const cv::Mat& difference) {
+    constexpr double kLeast = 2.5;      // gray levels
+    constexpr double kNoiseShare = 1.4; // of the median difference
+    constexpr double kClear = 3;        // times that somewhere in the region, or it is noise after all
+    constexpr int kLeastClear = 32;     // pixels
+    int counts[256] = {};
+    for (int y = 0; y < difference.rows; ++y)
+        for (int x = 0; x < difference.cols; ++x)
+            ++counts[std::min<int>(std::abs(difference.at<std::int16_t>(y, x)), 255)];
+    int median = 0;
+    for (int below = counts[0]; 2 * below < difference.rows * difference.cols; below += counts[median]) ++median;
+    cv::Mat smooth;
+    cv::boxFilter(difference, smooth, CV_32F, {5, 5});
+    smooth = cv::abs(smooth);
+    const double limit = std::max(kLeast, kNoiseShare * median);
+    cv::Mat mask = smooth > limit;
+    cv::Mat clear = smooth > kClear * limit;
+    open(mask, 1);
+    open(clear, 1);
+    close(mask, 2);
+    return overlapping_regions(mask, clear, kLeastClear);
+}
+
+struct Differences {
+    cv::Mat largest; // of any exposure from the reference, in gray levels
+    cv::Mat faint;   // a mask
+};
+
+Differences compare_exposures(const AlignedExposures& exposures, cv::Size size) {
+    Differences result{cv::Mat::zeros(size, CV_8UC1), cv::Mat::zeros(size, CV_8UC1)};
     for (std::size_t i = 0; i + 1 < exposures.grays.size(); ++i) {
         if (exposures.ev[i] < kDarkestUsed) continue;
-        cv::Mat difference;
-        calc_masked_absdiff(exposures.grays[i], reference, exposures.valid[i], difference);
-        cv::resize(difference, difference, size, 0, 0, cv::INTER_AREA);
-        largest = cv::max(largest, difference);
+        const cv::Mat difference = masked_difference(exposures.grays[i], exposures.grays.back(), exposures.valid[i]);
+        cv::Mat amount, reduced;
+        cv::convertScaleAbs(difference, amount);
+        cv::resize(amount, amount, size, 0, 0, cv::INTER_AREA);
+        cv::resize(difference, reduced, size, 0, 0, cv::INTER_AREA);
+        result.largest = cv::max(result.largest, amount);
+        result.faint |= faint_difference(reduced);
     }
-    return largest;
+    return result;
 }
 
 // Bright places need a larger difference: 8 levels more than `threshold`, up to 15 at white.
@@ -49,16 +95,6 @@ cv::Mat threshold_by_luma(const cv::Mat& difference, const cv::Mat& luma, int th
         for (int x = 0; x < out.cols; ++x) row[x] = d[x] > threshold + std::max(light[x] >> 4, 8) ? 255 : 0;
     }
     return out;
-}
-
-void open(cv::Mat& mask, int passes) {
-    erode_mask_cross(mask, passes);
-    dilate_mask_cross(mask, passes);
-}
-
-void close(cv::Mat& mask, int passes) {
-    dilate_mask_cross(mask, passes);
-    erode_mask_cross(mask, passes);
 }
 
 // How much of a ghost must be very bright to count as a bright one. The ranges, in pixels of the loose mask, were found
@@ -103,6 +139,20 @@ cv::Mat grow_ghosts(cv::Mat sure, cv::Mat fainter, const cv::Mat& loose) {
     return sure;
 }
 
+// Ghosts in the dark: they matter less than those in front of lights, which need the darker exposures.
+cv::Mat faint_ghosts(const cv::Mat& faint, const cv::Mat& reference) {
+    constexpr int kBright = 160;
+    cv::Mat lights = reference > kBright;
+    dilate_mask_cross(lights, 2);
+    cv::Mat ghosts = faint & ~lights;
+    close(ghosts, 6);
+    dilate_mask_cross(ghosts, 3); // the mask gets soft edges
+    ghosts &= ~lights;
+    // All over the picture such differences are noise or another light, and would keep it from being fused.
+    if (cv::countNonZero(ghosts) > ghosts.rows * ghosts.cols / 7) ghosts.setTo(0);
+    return ghosts;
+}
+
 } // namespace
 
 void calc_ghost_area(const AlignedExposures& exposures, const effect_param& eparam, float gain, cv::Mat& ghost_mask,
@@ -111,14 +161,14 @@ void calc_ghost_area(const AlignedExposures& exposures, const effect_param& epar
     QV_ASSERT(eparam.down_scale == 2 || eparam.down_scale == 4);
     const cv::Size full = exposures.grays.back().size();
     const cv::Size size = full / eparam.down_scale;
-    const cv::Mat difference = largest_difference(exposures, size);
+    const Differences differences = compare_exposures(exposures, size);
     cv::Mat reference;
     cv::resize(exposures.grays.back(), reference, size, 0, 0, cv::INTER_AREA);
 
     const int threshold = eparam.ghost_base_thr;
     PRAX_qv::logPrint(PRAX_qv::kInfo, "ghost_base_thr %d", threshold);
     const auto differing = [&](int limit) {
-        cv::Mat mask = threshold_by_luma(difference, reference, limit);
+        cv::Mat mask = threshold_by_luma(differences.largest, reference, limit);
         open(mask, 1);
         return mask;
     };
@@ -129,7 +179,7 @@ void calc_ghost_area(const AlignedExposures& exposures, const effect_param& epar
 
     const cv::Mat ghosts = grow_ghosts(differing(threshold), differing(threshold - 3), loose);
     const int bright = std::min(truncate<int>(gain / 10 + 240), 250);
-    cv::resize(ghosts, ghost_mask, full, 0, 0, cv::INTER_LINEAR);
+    cv::resize(ghosts | faint_ghosts(differences.faint, reference), ghost_mask, full, 0, 0, cv::INTER_LINEAR);
     cv::resize(select_bright_regions(ghosts, reference, bright, share), bright_ghost_mask, full, 0, 0,
                cv::INTER_LINEAR);
 }

@@ -1,0 +1,148 @@
+// The darker exposures of simulated captures against the truth: registered, ghosts found, warped in their colours.
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include <gtest/gtest.h>
+#include <opencv2/imgproc.hpp>
+
+#include "base/mat.h"
+#include "mf/lens_shading.h"
+#include "mf/raw_scale.h"
+#include "nyxa/raw_hdr.h"
+#include "simulator/capture.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWidth = 2048;
+constexpr int kHeight = 1536;
+
+// Exposures of -4, -2 and 0 stops as the pipeline aligns them.
+struct Bracket {
+    sim::SimulatedCapture capture;
+    std::vector<_tag_RAWImage> records;
+    std::vector<std::uint16_t> spares[2];
+    std::optional<RAW_HDR> hdr;
+    __tag_rect valid{0, 0, kWidth, kHeight};
+    int skip_fusion = 0;
+
+    Bracket(const sim::Scene& scene, sim::CaptureSettings settings)
+        : capture(simulate(scene, with_exposures(settings))) {
+        records = capture.records();
+        cv::Mat gains(kHeight, kWidth, CV_16UC1);
+        lsc_resize(capture.lens_shading(), gains, capture.bayer, records[0].awb_gain);
+        for (_tag_RAWImage& frame : records) {
+            cv::Mat samples = as_mat(frame);
+            ConvertRawToCertainBit(samples, samples, frame.depth, 14);
+            for (std::uint32_t& black : frame.black_level) black <<= 14 - frame.depth;
+            frame.depth = 14;
+            apply_lsc_digitalgain(frame, gains);
+        }
+        effect_param tuning;
+        tuning.down_scale = 2;
+        tuning.ghost_base_thr = 16;
+        tuning.lowlow_level = 0.03f;
+        hdr.emplace(records, 3, 0, 0, faceInfo{}, tuning);
+        hdr->get_warp_matrix(skip_fusion);
+        hdr->deghost_hardmask(tuning);
+        std::vector<_tag_RAWImage> burst = {records[2], records[2], records[2]};
+        for (int i = 0; i < 2; ++i) {
+            spares[i].resize(static_cast<std::size_t>(kWidth) * kHeight);
+            burst[static_cast<std::size_t>(i) + 1].data = spares[i].data();
+        }
+        hdr->raw_warp(records, burst, valid, tuning);
+    }
+
+    static sim::CaptureSettings with_exposures(sim::CaptureSettings settings) {
+        settings.exposures = {{-4}, {-2}, {0}};
+        return settings;
+    }
+
+    // The largest error at a corner, in thumbnail pixels; nothing for an exposure that was given up.
+    std::optional<double> corner_error(int exposure) const {
+        const Homography& found = hdr->homo_matrix[static_cast<std::size_t>(exposure)];
+        if (found[8] == 0) return std::nullopt;
+        const cv::Matx33d to_frame(4, 0, 1.5, 0, 4, 1.5, 0, 0, 1);
+        const cv::Matx33d truth = to_frame.inv() * capture.homography(2, exposure) * to_frame;
+        const cv::Matx33d map(found.data());
+        double worst = 0;
+        for (const cv::Vec3d& corner :
+             {cv::Vec3d(0, 0, 1), {kWidth / 4.0, 0, 1}, {0, kHeight / 4.0, 1}, {kWidth / 4.0, kHeight / 4.0, 1}}) {
+            const cv::Vec3d a = map * corner;
+            const cv::Vec3d b = truth * corner;
+            worst = std::max(worst, std::hypot(a[0] / a[2] - b[0] / b[2], a[1] / a[2] - b[1] / b[2]));
+        }
+        return worst;
+    }
+};
+
+const std::vector<sim::Scene>& scenes() {
+    static const std::vector<sim::Scene> drawn = {sim::street_scene(kWidth, kHeight), sim::room_scene(kWidth, kHeight),
+                                                  sim::portrait_scene(kWidth, kHeight)};
+    return drawn;
+}
+
+} // namespace
+
+TEST(Alignment, ShakenExposuresRegisterOrAreGivenUp) {
+    int good = 0, all = 0;
+    for (const sim::Scene& scene : scenes()) {
+        for (std::uint32_t seed = 1; seed <= 4; ++seed) {
+            const Bracket bracket(scene, {.shake = 25, .turn = 1, .seed = seed});
+            EXPECT_EQ(bracket.skip_fusion, 0);
+            for (int exposure = 0; exposure < 2; ++exposure) {
+                const std::optional<double> error = bracket.corner_error(exposure);
+                EXPECT_LT(error.value_or(0), 2) << "exposure " << exposure << ", seed " << seed; // never a wild matrix
+                good += error && *error < 1;
+                ++all;
+            }
+        }
+    }
+    EXPECT_GE(good, all * 95 / 100) << "of " << all;
+}
+
+TEST(Alignment, GhostMaskCoversWhatMovesAndNothingElse) {
+    for (const sim::Scene& still : scenes()) {
+        const Bracket steady(still, {});
+        EXPECT_LT(cv::countNonZero(steady.hdr->ghost_mask), 0.01 * static_cast<double>(steady.hdr->ghost_mask.total()));
+
+        sim::Scene scene = still;
+        scene.movers = {sim::walking_figure(scene), sim::moving_lamp(scene)};
+        const Bracket moving(scene, {});
+        cv::Mat truth;
+        cv::resize(moving.capture.moving(2, 1), truth, moving.hdr->ghost_mask.size(), 0, 0, cv::INTER_AREA);
+        const cv::Mat found = moving.hdr->ghost_mask > 127;
+        EXPECT_GT(cv::countNonZero((truth > 127) & found), 0.85 * cv::countNonZero(truth > 127));
+        EXPECT_LT(cv::countNonZero(found), 0.2 * static_cast<double>(found.total()));
+    }
+}
+
+// A warp by an odd number of samples would swap red and blue.
+TEST(Alignment, WarpKeepsEveryColourInItsPlace) {
+    for (const int bayer : {ZBP_RGGB, ZBP_GBRG}) {
+        const Bracket bracket(scenes()[0], {.bayer = bayer, .shake = 12, .noise = 0});
+        const __tag_rect& valid = bracket.valid;
+        ASSERT_GT(valid.right - valid.left, kWidth * 9 / 10);
+        const View<const std::uint16_t> warped = view_of<const std::uint16_t>(bracket.hdr->raws[1]);
+        const View<const std::uint16_t> reference = bracket.records[2].view();
+        const auto ratio = [&](int position, int top, int bottom) {
+            double dark = 0, light = 0;
+            for (int y = top + position / 2; y < bottom; y += 2)
+                for (int x = valid.left + position % 2; x < valid.right; x += 2) {
+                    if (reference.at(x, y) > 12000) continue; // clipped
+                    dark += warped.at(x, y);
+                    light += reference.at(x, y);
+                }
+            return dark / light;
+        };
+        for (int position = 0; position < 4; ++position) {
+            SCOPED_TRACE(testing::Message() << "bayer " << bayer << " position " << position);
+            EXPECT_NEAR(ratio(position, valid.top, valid.bottom), 0.25, 0.01);
+            EXPECT_NEAR(ratio(position, valid.bottom - 4, valid.bottom), 0.25, 0.03);
+        }
+    }
+}
+
+} // namespace nyxe
