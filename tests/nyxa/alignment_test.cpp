@@ -114,7 +114,7 @@ TEST(Alignment, GhostMaskCoversWhatMovesAndNothingElse) {
         cv::Mat truth;
         cv::resize(moving.capture.moving(2, 1), truth, moving.hdr->ghost_mask.size(), 0, 0, cv::INTER_AREA);
         const cv::Mat found = moving.hdr->ghost_mask > 127;
-        EXPECT_GT(cv::countNonZero((truth > 127) & found), 0.85 * cv::countNonZero(truth > 127));
+        EXPECT_GT(cv::countNonZero((truth > 127) & found), 0.9 * cv::countNonZero(truth > 127));
         EXPECT_LT(cv::countNonZero(found), 0.2 * static_cast<double>(found.total()));
     }
 }

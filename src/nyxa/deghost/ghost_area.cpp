@@ -145,7 +145,7 @@ cv::Mat faint_ghosts(const cv::Mat& faint, const cv::Mat& reference) {
     cv::Mat lights = reference > kBright;
     dilate_mask_cross(lights, 2);
     cv::Mat ghosts = faint & ~lights;
-    close(ghosts, 6);
+    close(ghosts, 12);            // what moves, moves as a whole
     dilate_mask_cross(ghosts, 3); // the mask gets soft edges
     ghosts &= ~lights;
     // All over the picture such differences are noise or another light, and would keep it from being fused.

@@ -1,0 +1,174 @@
+// The pieces that ghost masks, exposure weights and colour corrections are made of.
+#include <gtest/gtest.h>
+#include <opencv2/imgproc.hpp>
+
+#include "base/mat.h"
+#include "nyxa/deghost/face_light.h"
+#include "nyxa/deghost/guided_coefficients.h"
+#include "nyxa/deghost/highlight_weights.h"
+#include "nyxa/deghost/masks.h"
+#include "nyxa/deghost/red_area.h"
+#include "nyxa/purple_fringe.h"
+
+namespace nyxe {
+
+namespace {
+
+cv::Mat mask_with(cv::Size size, std::initializer_list<cv::Rect> boxes) {
+    cv::Mat mask = cv::Mat::zeros(size, CV_8UC1);
+    for (const cv::Rect& box : boxes) mask(box) = cv::Scalar(255);
+    return mask;
+}
+
+} // namespace
+
+TEST(Masks, GrowAndShrinkByCrosses) {
+    cv::Mat mask = mask_with({20, 20}, {{10, 10, 1, 1}});
+    dilate_mask_cross(mask, 2);
+    EXPECT_EQ(cv::countNonZero(mask), 13);
+    erode_mask_cross(mask, 2);
+    EXPECT_EQ(cv::countNonZero(mask), 1);
+
+    cv::Mat full = mask_with({20, 20}, {{0, 0, 20, 20}});
+    erode_mask_cross(full, 3); // what lies outside does not eat into the border
+    EXPECT_EQ(cv::countNonZero(full), 400);
+}
+
+TEST(Masks, RegionsAreKeptOrFilledByTheirArea) {
+    cv::Mat mask = mask_with({40, 40}, {{2, 2, 5, 3}, {10, 10, 4, 4}, {30, 30, 3, 3}, {33, 33, 3, 3}});
+    remove_small_regions(mask, 16); // 15 pixels go; two boxes that touch at a corner are one region of 18
+    EXPECT_EQ(cv::countNonZero(mask), 16 + 18);
+
+    cv::Mat ring = mask_with({40, 40}, {{10, 10, 12, 12}});
+    ring(cv::Rect(14, 14, 3, 3)) = cv::Scalar(0);
+    fill_small_holes(ring, 8);
+    EXPECT_EQ(cv::countNonZero(ring), 135);
+    fill_small_holes(ring, 9);
+    EXPECT_EQ(cv::countNonZero(ring), 144);
+}
+
+TEST(Masks, OnlyTouchedAndOnlyBrightRegionsAreChosen) {
+    const cv::Mat candidates = mask_with({60, 60}, {{0, 0, 10, 10}, {30, 30, 10, 10}});
+    const cv::Mat seeds = mask_with({60, 60}, {{5, 5, 10, 10}, {35, 35, 4, 4}});
+    EXPECT_EQ(cv::countNonZero(overlapping_regions(candidates, seeds, 64)), 100);
+    EXPECT_EQ(cv::countNonZero(overlapping_regions(candidates, seeds, 0)), 200);
+
+    cv::Mat luma(60, 60, CV_8UC1, cv::Scalar(100));
+    luma(cv::Rect(0, 0, 4, 3)) = cv::Scalar(255);    // 12 bright pixels are too few
+    luma(cv::Rect(30, 30, 13, 1)) = cv::Scalar(255); // 10 of these 13 lie in the region
+    luma(cv::Rect(30, 31, 3, 1)) = cv::Scalar(255);
+    const cv::Mat bright = select_bright_regions(candidates, luma, 240, 0.05f);
+    EXPECT_EQ(cv::countNonZero(bright), 100);
+    EXPECT_EQ(cv::countNonZero(bright(cv::Rect(30, 30, 10, 10))), 100);
+}
+
+TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {
+    const cv::Mat flat(40, 40, CV_8UC1, cv::Scalar(90));
+    const GuidedCoefficients even = guided_filter_coeffs(flat, cv::Mat(40, 40, CV_8UC1, cv::Scalar(64)), 8, 1);
+    EXPECT_NEAR(cv::norm(even.a, cv::NORM_INF), 0, 1e-3);
+    EXPECT_NEAR(cv::norm(even.b, cv::Mat(40, 40, CV_32FC1, cv::Scalar(64)), cv::NORM_INF), 0, 1e-2);
+
+    cv::Mat edge(40, 40, CV_8UC1, cv::Scalar(20));
+    edge.colRange(20, 40) = cv::Scalar(220);
+    const GuidedCoefficients steep = guided_filter_coeffs(edge, edge, 8, 1);
+    EXPECT_GT(steep.a.at<float>(20, 20), 0.9f);
+    for (const int x : {0, 19, 20, 39}) {
+        const float smooth = steep.a.at<float>(20, x) * edge.at<std::uint8_t>(20, x) + steep.b.at<float>(20, x);
+        EXPECT_NEAR(smooth, edge.at<std::uint8_t>(20, x), 1);
+    }
+}
+
+TEST(ReferenceGreens, ReachTheSameWhiteAtEveryDepthAndOrder) {
+    for (const int bits : {10, 12, 14})
+        for (int bayer = ZBP_RGGB; bayer <= ZBP_BGGR; ++bayer) {
+            cv::Mat frame = cv::Mat::zeros(8, 8, CV_16UC1);
+            const bool first = bayer == ZBP_GRBG || bayer == ZBP_GBRG; // green begins the even rows
+            for (int y = 0; y < 8; ++y)
+                for (int x = 0; x < 8; ++x)
+                    if (((x + y) % 2 == 0) == first)
+                        frame.at<std::uint16_t>(y, x) = static_cast<std::uint16_t>((1 << bits) - 1);
+            const cv::Mat greens = downsample4_G(frame, {2, 2}, bayer, bits);
+            EXPECT_EQ(greens.at<std::uint16_t>(1, 1), bits == 10 ? 4092 : 4095) << bits << " bits, order " << bayer;
+        }
+}
+
+TEST(FaceLight, LiftsDarkFacesWithinLimits) {
+    faceInfo faces;
+    EXPECT_EQ(calc_face_adrcgain(cv::Mat(100, 100, CV_8UC1, cv::Scalar(50)), faces, {}).gain, 1);
+    faces.face_cnt = 1;
+    faces.rects[0] = {160, 160, 240, 240};
+    const struct {
+        int face, around;
+        double least, most;
+    } cases[] = {{60, 110, 1.45, 1.5}, {60, 60, 1.34, 1.35}, {200, 60, 1, 1}};
+    for (const auto& c : cases) {
+        cv::Mat image(100, 100, CV_8UC1, cv::Scalar(c.around));
+        image(cv::Rect(40, 40, 20, 20)) = cv::Scalar(c.face);
+        const FaceLight light = calc_face_adrcgain(image, faces, {});
+        EXPECT_GE(light.gain, c.least - 1e-4) << c.face;
+        EXPECT_LE(light.gain, c.most + 1e-4) << c.face;
+        EXPECT_EQ(light.luminance, c.face);
+    }
+    // Boxes that are inverted or lie outside the frame change nothing and read nothing.
+    for (const __tag_rect& box : {__tag_rect{4000, 4000, 5000, 5000}, __tag_rect{-900, -900, -100, -100}}) {
+        faces.rects[0] = box;
+        EXPECT_EQ(calc_face_adrcgain(cv::Mat(100, 100, CV_8UC1, cv::Scalar(50)), faces, {}).gain, 1);
+    }
+}
+
+TEST(RedArea, MarksATailLightAndNothingElse) {
+    std::vector<cv::Mat> thumbs;
+    for (const int level : {1, 2, 4}) {
+        cv::Mat thumb(80, 100, CV_8UC3, cv::Scalar(10, 10, 10) * level);
+        thumb(cv::Rect(20, 20, 16, 16)) = cv::Scalar(5, 5, std::min(80 * level, 255)); // red
+        thumb(cv::Rect(60, 20, 16, 16)) = cv::Scalar(60, 60, 62) * level;              // nearly gray
+        thumb(cv::Rect(60, 50, 4, 4)) = cv::Scalar(5, 5, std::min(80 * level, 255));   // red, but small
+        thumbs.push_back(thumb);
+    }
+    const cv::Mat nothing_moved = cv::Mat::zeros(80, 100, CV_8UC1);
+    const cv::Mat red = calc_red_area(thumbs, {0, 0, 100, 80}, nothing_moved);
+    EXPECT_GT(red.at<std::uint8_t>(28, 28), 80);
+    EXPECT_EQ(cv::countNonZero(red.colRange(50, 100)), 0);
+    thumbs.pop_back();
+    EXPECT_EQ(cv::countNonZero(calc_red_area(thumbs, {0, 0, 100, 80}, nothing_moved)), 0);
+}
+
+TEST(PurpleFringe, AmountsByModeGainAndLight) {
+    EXPECT_EQ(purple_amounts(2306, 100, 470), (PurpleAmounts{22, 15, 15}));
+    EXPECT_EQ(purple_amounts(2306, 95, 470), PurpleAmounts());
+    EXPECT_EQ(purple_amounts(5384, 1, 480), (PurpleAmounts{17, 11, 15}));
+    EXPECT_EQ(purple_amounts(1844, 128, 600), (PurpleAmounts{6, 5, 5}));
+    EXPECT_EQ(purple_amounts(544, 500, 480), PurpleAmounts());
+}
+
+TEST(PurpleFringe, TakesMoreInTheCornersAndKeepsColoursApart) {
+    cv::Mat samples(260, 340, CV_16UC1, cv::Scalar(1000));
+    _tag_RAWImage frame;
+    frame.data = samples.ptr<std::uint16_t>();
+    frame.width = samples.cols;
+    frame.height = samples.rows;
+    frame.step = static_cast<std::int32_t>(samples.step);
+    frame.totalGain = 100;
+    frame.luxIndex = 470;
+    frame.bayer = ZBP_GRBG;
+    reduce_purple_param(frame, 2306);
+    const auto at = [&](int x, int y) { return samples.at<std::uint16_t>(y, x); };
+    EXPECT_EQ(at(339, 0), 1000 - 54); // red, amount 22 x 2.46
+    EXPECT_EQ(at(338, 0), 1000 - 37); // green, amount 15 x 2.46
+    EXPECT_NEAR(at(171, 130), 1000 - 23, 1);
+    EXPECT_NEAR(at(170, 131), 1000 - 16, 1); // blue
+}
+
+TEST(PurpleFringe, RaisesGreensInsideTheMaskOnly) {
+    cv::Mat samples(256, 512, CV_16UC1, cv::Scalar(16380));
+    const cv::Mat before = samples.clone();
+    reduce_purple_mask(samples, cv::Mat::zeros(64, 128, CV_8UC1), ZBP_RGGB, 30);
+    EXPECT_EQ(cv::norm(samples, before, cv::NORM_INF), 0);
+    reduce_purple_mask(samples, mask_with({128, 64}, {{0, 0, 20, 64}}), ZBP_RGGB, 30);
+    EXPECT_EQ(samples.at<std::uint16_t>(0, 1), 16383);
+    EXPECT_EQ(samples.at<std::uint16_t>(0, 0), 16380);
+    EXPECT_EQ(samples.at<std::uint16_t>(1, 1), 16380);
+    EXPECT_EQ(cv::norm(samples.colRange(256, 512), before.colRange(256, 512), cv::NORM_INF), 0);
+}
+
+} // namespace nyxe
