@@ -1,0 +1,42 @@
+#include "engine/core/tensor.h"
+
+#include <algorithm>
+
+namespace nyxe {
+namespace {
+
+std::uint64_t times(std::uint64_t a, std::uint64_t b) {
+    std::uint64_t product;
+    return __builtin_mul_overflow(a, b, &product) ? kTooLarge : std::min(product, kTooLarge);
+}
+
+std::uint64_t align(std::uint64_t value, std::uint64_t step) {
+    return step < 2 ? value : std::min((value + step - 1) / step * step, kTooLarge);
+}
+
+} // namespace
+
+TensorStrides strides(const KelN_Tensor& tensor) {
+    const std::uint32_t* shape = tensor.shape;
+    const std::uint32_t* step = tensor.alignment;
+    TensorStrides result;
+    if (tensor.layout == kInterleaved) {
+        result.row = times(align(shape[kC], step[kC]), align(shape[kW], step[kW]));
+        result.plane = times(result.row, align(shape[kH], step[kH]));
+        result.channel = result.plane;
+        result.batch = times(result.plane, shape[kD]);
+    } else {
+        const bool five = tensor.layout == kPlanar5D;
+        result.row = align(shape[kW], five ? step[kD] : step[kW]);
+        result.plane = times(result.row, shape[kH]);
+        if (!five) result.plane = align(result.plane, step[kC]);
+        result.channel = times(result.plane, shape[kD]);
+        result.batch = times(result.channel, shape[kC]);
+    }
+    result.all = times(result.batch, shape[kN]);
+    return result;
+}
+
+std::uint64_t tensor_bytes(const KelN_Tensor& tensor) { return times(strides(tensor).all, element_size(tensor.type)); }
+
+} // namespace nyxe

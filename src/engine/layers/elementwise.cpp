@@ -1,0 +1,7 @@
+#include "engine/core/operators.h"
+
+namespace nyxe {
+
+constinit const LayerFamily kElementwiseLayers{};
+
+} // namespace nyxe
