@@ -174,7 +174,7 @@ static_assert(offsetof(KelN_IOLayer, shape) == 68 && sizeof(KelN_IOLayer) == 104
 // The start of every operator environment. Operators with scratch memory keep its place and size here.
 struct KelN_OpEnv {
     std::uint32_t class_word;
-    std::uint32_t scratch; // offset in the planner's region, while the net is created: in the workspace
+    std::uint32_t scratch; // offset in the planner's region
     std::uint32_t words[8];
 };
 static_assert(sizeof(KelN_OpEnv) == 40);

@@ -1,0 +1,264 @@
+#include "engine/core/check.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <new>
+#include <vector>
+
+#include "engine/core/catalogue.h"
+#include "engine/core/log.h"
+#include "engine/core/memory.h"
+#include "engine/core/net.h"
+#include "engine/core/runner.h"
+
+namespace nyxe {
+namespace {
+
+constexpr std::uint32_t kMostLayers = 1 << 16;
+
+class ImageCheck {
+public:
+    explicit ImageCheck(KelN_Net& net) : net_(net) {}
+
+    bool passes() {
+        // What follows the first `apart` reads the lists again, so nothing may have changed them by overlapping them.
+        return header() && free_ranges() && layer_lists() && tensors() && layers() && planner() && apart() &&
+               extension_fields() && workspace_list() && apart();
+    }
+
+private:
+    struct Extent {
+        std::uint32_t start, end;
+    };
+
+    // The start of an object of the net.
+    bool object(std::uint32_t offset, std::uint64_t size, std::uint32_t alignment = 8) {
+        if (offset < header_end_ || offset % alignment != 0 || size > end_ || offset > end_ - size) return false;
+        extents_.push_back({offset, static_cast<std::uint32_t>(offset + size)});
+        return true;
+    }
+
+    bool array(const KelN_U32Array& list) {
+        if (list.count > list.capacity || list.capacity > kMostLayers) return false;
+        return list.capacity == 0 || object(list.values, std::uint64_t{list.capacity} * 4, 4);
+    }
+
+    // A list that must hold references: none may be 0.
+    bool list(const KelN_OffsetList& list) {
+        if (list.count > kMostLayers || (list.count > 1 && !object(list.first, std::uint64_t{list.count} * 4, 4)))
+            return false;
+        for (std::uint32_t i = 0; i < list.count; ++i)
+            if (net_.element(list, i) == 0) return false;
+        return true;
+    }
+
+    bool header() {
+        if (net_.image_size > INT32_MAX || net_.image_size % 4 != 0) return false;
+        header_end_ = sizeof(KelN_Net);
+        if ((net_.flags & kHasExtension) == 0) return net_.image_size >= header_end_ + sizeof(KelN_Range);
+        if (net_.image_size < header_end_ + sizeof(KelN_NetExtension) + sizeof(KelN_Range)) return false;
+        constexpr std::size_t kLevels[] = {offsetof(KelN_NetExtension, shared_record),
+                                           offsetof(KelN_NetExtension, selected_inputs), sizeof(KelN_NetExtension)};
+        const std::uint32_t level = extension(net_)->level;
+        if (level > 2) return false;
+        header_end_ += static_cast<std::uint32_t>(kLevels[level]);
+        return true;
+    }
+
+    // As a writer leaves an image it has one range, all 0, for the space from the first free offset on. One that ran
+    // before has the ranges of then.
+    bool free_ranges() {
+        const std::uint64_t bytes = std::uint64_t{net_.free_count} * sizeof(KelN_Range);
+        if (net_.free_count == 0 || bytes > net_.image_size - header_end_) return false;
+        end_ = net_.image_size - static_cast<std::uint32_t>(bytes);
+        if (net_.first_free < header_end_ || net_.first_free > end_ || net_.first_free % 8 != 0) return false;
+        KelN_Range* ranges = &net_.at<KelN_Range>(end_);
+        if (net_.free_count == 1 && ranges->offset == 0) *ranges = {net_.first_free, end_ - net_.first_free};
+        if (ranges->offset > end_ || ranges->size != end_ - ranges->offset) return false;
+        for (std::uint32_t i = 0; i < net_.free_count; ++i)
+            if (ranges[i].offset % 8 != 0 || (ranges[i].size != 0 && !object(ranges[i].offset, ranges[i].size)) ||
+                (i > 0 && ranges[i].offset >= ranges[i - 1].offset))
+                return false;
+        return true;
+    }
+
+    bool layer_lists() {
+        return array(net_.tensors) && array(net_.inputs) && array(net_.middle) && array(net_.outputs);
+    }
+
+    bool tensors() {
+        for (std::uint32_t i = 0; i < net_.tensors.count; ++i) {
+            const std::uint32_t offset = net_.element(net_.tensors, i);
+            if (!object(offset, sizeof(KelN_Tensor)) || !tensor_type(offset)) return false;
+            between_.push_back(offset);
+        }
+        std::sort(between_.begin(), between_.end());
+        return true;
+    }
+
+    bool tensor_type(std::uint32_t offset) { return element_size(net_.at<KelN_Tensor>(offset).type) != 0; }
+
+    bool layers() {
+        const auto check = [&](const KelN_U32Array& list, auto allowed) {
+            for (std::uint32_t i = 0; i < list.count; ++i)
+                if (!layer(net_.element(list, i), allowed)) return false;
+            return true;
+        };
+        const auto input = [](KelN_OpType type) { return type == KelN_OpType::Input; };
+        const auto output = [](KelN_OpType type) { return type == KelN_OpType::Output; };
+        const auto middle = [&](KelN_OpType type) { return !input(type) && !output(type); };
+        return check(net_.inputs, input) && check(net_.middle, middle) && check(net_.outputs, output);
+    }
+
+    template <class Allowed> bool layer(std::uint32_t offset, Allowed allowed) {
+        if (!object(offset, sizeof(KelN_Layer))) return false;
+        const LayerCall call{net_, offset};
+        const KelN_LayerClass* record = find_layer_class(call);
+        if (record == nullptr || !allowed(record->type)) return false;
+        extents_.pop_back();
+        if (!object(offset, (record->object_size + 7) & ~7u)) return false;
+        const KelN_Layer& layer = call.layer();
+        if (!list(layer.outputs) || !list(layer.inputs) || !list(layer.constants)) return false;
+        return known_tensors(layer.outputs) && known_tensors(layer.inputs) && constants(layer) && environment(call);
+    }
+
+    bool known_tensors(const KelN_OffsetList& list) {
+        for (std::uint32_t i = 0; i < list.count; ++i)
+            if (!std::binary_search(between_.begin(), between_.end(), net_.element(list, i))) return false;
+        return true;
+    }
+
+    // Constants lie in the weights, whose size create has compared with the caller's.
+    bool constants(const KelN_Layer& layer) {
+        for (std::uint32_t i = 0; i < layer.constants.count; ++i) {
+            const std::uint32_t offset = net_.element(layer.constants, i);
+            if (!object(offset, sizeof(KelN_Tensor)) || !tensor_type(offset)) return false;
+            const KelN_Tensor& tensor = net_.at<KelN_Tensor>(offset);
+            constexpr std::uint64_t kFirst = sizeof(KelN_WeightsHeader) + 8;
+            if (tensor.block < kFirst || tensor.block % std::min(4u, element_size(tensor.type)) != 0 ||
+                tensor.block + tensor_bytes(tensor) > std::uint64_t{net_.weights_size} + 8)
+                return false;
+        }
+        return true;
+    }
+
+    bool environment(const LayerCall& call) {
+        const std::uint32_t offset = call.layer().environment;
+        if (!object(offset, sizeof(std::uint32_t))) return false;
+        const KelN_OpEnvClass* record = find_environment_class(call);
+        extents_.pop_back();
+        if (record == nullptr)
+            return KELN_LOG("Error: the operator of the layer at %u is unknown.", call.offset), false;
+        if (!object(offset, record->object_size)) return false;
+        if (record->scratch_bytes == nullptr || net_.runner_type != kRunnerCpu) return true;
+        const std::uint32_t* words = &net_.at<std::uint32_t>(offset);
+        return in_workspace(words[1], words[record->scratch_size_word]);
+    }
+
+    // Offsets in the workspace count from 8.
+    bool in_workspace(std::uint64_t offset, std::uint64_t size) const {
+        const std::uint64_t first = net_.build_number < 37 ? 0 : 8;
+        return size == 0 || (offset >= first && offset - first + size <= net_.workspace_size);
+    }
+
+    bool planner() {
+        if (net_.planner == 0) return net_.tensors.count == 0;
+        if (!object(net_.planner, sizeof(std::uint32_t))) return false;
+        const KelN_MemPlannerClass* record = find_planner_class(net_);
+        extents_.pop_back();
+        const std::uint32_t wanted = net_.runner_type == kRunnerOpenCl ? kOpenClPlannerId : kCpuPlannerId;
+        if (record == nullptr || record->id != wanted || !object(net_.planner, record->object_size)) return false;
+        return wanted != kCpuPlannerId || plan();
+    }
+
+    // Every tensor's block lies in the workspace and holds its shape. What it may grow to is noted in the tensor.
+    bool plan() {
+        const KelN_MemPlanner& planner = net_.at<KelN_MemPlanner>(net_.planner);
+        if (planner.total > net_.workspace_size || planner.region != 0 || planner.starts.count > kMostLayers)
+            return false;
+        if (planner.starts.count > 1 && !object(planner.starts.first, std::uint64_t{planner.starts.count} * 4, 4))
+            return false;
+        for (const std::uint32_t offset : between_) {
+            KelN_Tensor& tensor = net_.at<KelN_Tensor>(offset);
+            if (tensor.block > planner.starts.count) return false;
+            if (tensor.block == 0) continue;
+            if (tensor.capacity == 0)
+                tensor.capacity = static_cast<std::uint32_t>(std::min<std::uint64_t>(tensor_bytes(tensor), UINT32_MAX));
+            const std::uint32_t start = net_.element(planner.starts, tensor.block - 1);
+            if (start % 8 != 0 || !in_workspace(start, tensor.capacity)) return false;
+        }
+        return true;
+    }
+
+    bool extension_fields() {
+        const KelN_NetExtension* more = extension(net_);
+        if (more == nullptr) return true;
+        if (net_.runner_type == kRunnerCpu && more->scratch != 0 &&
+            !std::binary_search(between_.begin(), between_.end(), more->scratch))
+            return false;
+        if (more->level >= 2 && !(selection(more->selected_inputs) && selection(more->selected_middle) &&
+                                  selection(more->selected_outputs)))
+            return false;
+        return parameters(*more);
+    }
+
+    // Keyed parameters lie within layers, behind their headers.
+    bool parameters(const KelN_NetExtension& more) {
+        const std::uint32_t count = more.key_count;
+        if (count == 0) return true;
+        if (count > kMostLayers || !object(more.keys, std::uint64_t{count} * 4, 4) ||
+            !object(more.values, std::uint64_t{count} * 4, 4))
+            return false;
+        const std::uint32_t* values = &net_.at<std::uint32_t>(more.values);
+        return std::all_of(values, values + count, [&](std::uint32_t value) { return value == 0 || in_layer(value); });
+    }
+
+    bool selection(const KelN_U32Array& list) {
+        if (!array(list)) return false;
+        for (std::uint32_t i = 0; i < list.count; ++i) {
+            const std::uint32_t layer = net_.element(list, i);
+            if (!KelN_U32Array_Contains(net_, net_.inputs, layer) &&
+                !KelN_U32Array_Contains(net_, net_.middle, layer) && !KelN_U32Array_Contains(net_, net_.outputs, layer))
+                return false;
+        }
+        return true;
+    }
+
+    bool in_layer(std::uint32_t value) {
+        return for_all_layers(net_, [&](const LayerCall& call) -> std::uint32_t {
+                   const std::uint32_t size = find_layer_class(call)->object_size;
+                   return value >= call.offset + sizeof(KelN_Layer) && value + 4 <= call.offset + size;
+               }) != 0;
+    }
+
+    bool workspace_list() {
+        const KelN_FreeList& free = net_.workspace_list;
+        if (free.count > free.capacity || free.capacity > kMostLayers) return false;
+        return free.capacity == 0 || object(free.ranges, std::uint64_t{free.capacity} * sizeof(KelN_Range), 4);
+    }
+
+    bool apart() {
+        std::sort(extents_.begin(), extents_.end(), [](const Extent& a, const Extent& b) { return a.start < b.start; });
+        return std::adjacent_find(extents_.begin(), extents_.end(),
+                                  [](const Extent& a, const Extent& b) { return a.end > b.start; }) == extents_.end();
+    }
+
+    KelN_Net& net_;
+    std::uint32_t header_end_ = 0;
+    std::uint32_t end_ = 0;
+    std::vector<Extent> extents_;
+    std::vector<std::uint32_t> between_; // offsets of the tensors between layers
+};
+
+} // namespace
+
+std::uint32_t check_image(KelN_Net& net) {
+    try {
+        if (ImageCheck(net).passes()) return kNetOk;
+        return KELN_FAIL(kNetInvalid, "Error: the model image is damaged.");
+    } catch (const std::bad_alloc&) {
+        return kNetTooSmall;
+    }
+}
+
+} // namespace nyxe

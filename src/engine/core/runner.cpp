@@ -1,0 +1,19 @@
+#include "engine/core/runner.h"
+
+namespace nyxe {
+
+const KelN_RunnerOps* qubo_find_runner(std::uint32_t type) {
+    switch (type) {
+    case kRunnerCpu: return &cpu_runner();
+    default: return nullptr;
+    }
+}
+
+KelN_Device* qubo_find_device(std::uint32_t type) {
+    switch (type) {
+    case kRunnerCpu: return &kCpuDevice;
+    default: return nullptr;
+    }
+}
+
+} // namespace nyxe

@@ -1,0 +1,19 @@
+// What the runners of this processor and of its GPU do alike.
+#pragma once
+
+#include "engine/core/runner.h"
+
+namespace nyxe {
+
+// A table with everything but create, forward, release and create_alloc_workspace.
+KelN_RunnerOps common_operations();
+
+// Ties a net to its runner, the device of its type and its memory. What fails is undone.
+std::uint32_t connect(KelN_Net& net, const KelN_RunnerOps& runner);
+// The reverse. Also frees a workspace of the net's own.
+std::uint32_t disconnect(KelN_Net& net);
+
+// Gives the net a workspace of its own. False when memory ran out.
+bool allocate_workspace(KelN_Net& net);
+
+} // namespace nyxe

@@ -1,0 +1,221 @@
+#include "engine/writer/net_writer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <stdexcept>
+
+#include "engine/core/memory.h"
+#include "engine/core/net.h"
+#include "engine/core/planner.h"
+
+namespace nyxe {
+namespace {
+
+constexpr std::uint32_t kArena = 256 << 20; // while building; pages that nobody writes take no memory
+constexpr std::uint32_t kSpare = 624;       // left free in the image, for what a run adds
+constexpr std::uint32_t kWeightsStep = 128; // OpenCL cuts its constants out of one buffer at such steps
+constexpr std::uint32_t kHeader = sizeof(KelN_Net) + sizeof(KelN_NetExtension);
+
+[[noreturn]] void fail(const std::string& text) { throw std::runtime_error(text); }
+
+std::uint64_t identity(std::span<const std::uint8_t> weights) {
+    std::uint64_t hash = 0xcbf29ce484222325;
+    for (const std::uint8_t byte : weights) hash = (hash ^ byte) * 0x100000001b3;
+    return hash | 1;
+}
+
+} // namespace
+
+std::string layer_name(KelN_Net& net, std::uint32_t layer) {
+    const KelN_LayerClass* record = find_layer_class(LayerCall{net, layer});
+    return record != nullptr ? record->name : "unknown";
+}
+
+NetWriter::NetWriter(std::uint32_t runner)
+    : arena_(new std::uint8_t[kArena]), net_(reinterpret_cast<KelN_Net*>(arena_.get())),
+      weights_(sizeof(KelN_WeightsHeader)) {
+    std::memset(arena_.get(), 0, kHeader);
+    net_->image_size = kArena;
+    net_->free_count = 1;
+    net_->format_version = kFormatVersion;
+    net_->build_number = kBuildNumber;
+    net_->runner_type = runner;
+    net_->flags = kHasExtension | kInputsChanged | kOutputsChanged | kSetupNeeded;
+    extension(*net_)->level = 2;
+    const std::uint32_t end = kArena - std::uint32_t{sizeof(KelN_Range)};
+    net_->at<KelN_Range>(end) = {kHeader, end - kHeader};
+    net_->device = qubo_find_device(runner);
+    if (net_->device == nullptr) fail("there is no device for runner " + std::to_string(runner));
+}
+
+std::uint32_t NetWriter::checked(std::uint32_t offset) const {
+    if (offset == 0) fail("the network is too large for a model image, or has a layer that the engine lacks");
+    return offset;
+}
+
+void NetWriter::append(KelN_U32Array& list, std::uint32_t value) {
+    if (!KelN_U32Array_Insert(*net_, list, list.count, value)) checked(0);
+}
+
+void NetWriter::set_list(KelN_OffsetList& list, std::span<const std::uint32_t> values) {
+    qubo_arena_free_array(*net_, list);
+    if (!qubo_arena_alloc_array(*net_, list, static_cast<std::uint32_t>(values.size()))) checked(0);
+    if (values.size() == 1)
+        list.first = values[0];
+    else if (!values.empty())
+        std::copy(values.begin(), values.end(), &net_->at<std::uint32_t>(list.first));
+}
+
+std::uint32_t NetWriter::new_tensor(const TensorForm& form) {
+    const std::uint32_t offset = checked(qubo_tensor_new(*net_));
+    KelN_Tensor& tensor = tensor_at(offset);
+    tensor.type = form.type;
+    tensor.layout = form.layout;
+    tensor.scale = form.scale;
+    tensor.zero_point = form.zero_point;
+    std::copy(form.shape.begin(), form.shape.end(), tensor.shape);
+    return offset;
+}
+
+std::uint32_t NetWriter::tensor(const TensorForm& form) {
+    const std::uint32_t offset = new_tensor(form);
+    append(net_->tensors, offset);
+    return offset;
+}
+
+std::uint32_t NetWriter::layer(KelN_OpType type, std::span<const std::uint32_t> inputs,
+                               std::span<const std::uint32_t> outputs) {
+    const KelN_LayerClass* record = find_layer_class(type);
+    if (record == nullptr) fail("no layer has the operator " + std::to_string(static_cast<std::uint32_t>(type)));
+    const std::uint32_t offset = checked(qubo_object_new(*net_, kIdBit | record->id));
+    set_list(net_->at<KelN_Layer>(offset).inputs, inputs);
+    set_list(net_->at<KelN_Layer>(offset).outputs, outputs);
+    for (const std::uint32_t tensor : outputs) tensor_at(tensor).producer = offset;
+    append(type == KelN_OpType::Input ? net_->inputs : type == KelN_OpType::Output ? net_->outputs : net_->middle, offset);
+    return offset;
+}
+
+std::uint32_t NetWriter::input(const TensorForm& form) {
+    const std::uint32_t made = tensor(form);
+    auto& io = parameters<KelN_IOLayer>(layer(KelN_OpType::Input, {}, {&made, 1}));
+    io.type = form.type;
+    io.layout = form.layout;
+    io.scale = form.scale;
+    io.zero_point = form.zero_point;
+    std::copy(form.shape.begin(), form.shape.end(), io.shape);
+    return made;
+}
+
+void NetWriter::output(std::uint32_t tensor) {
+    auto& io = parameters<KelN_IOLayer>(layer(KelN_OpType::Output, {&tensor, 1}, {}));
+    io.type = tensor_at(tensor).type;
+    io.layout = tensor_at(tensor).layout;
+}
+
+std::uint32_t NetWriter::constant(std::uint32_t layer, const TensorForm& form, const void* data) {
+    const std::uint32_t made = new_tensor(form);
+    KelN_Tensor& tensor = tensor_at(made);
+    const auto bytes = static_cast<std::size_t>(tensor_bytes(tensor));
+    weights_.resize((weights_.size() + kWeightsStep - 1) / kWeightsStep * kWeightsStep);
+    if (weights_.size() + bytes > INT32_MAX) fail("the weights exceed two gigabytes");
+    tensor.block = static_cast<std::uint32_t>(weights_.size()) + 8;
+    weights_.insert(weights_.end(), static_cast<const std::uint8_t*>(data), static_cast<const std::uint8_t*>(data) + bytes);
+
+    KelN_OffsetList& list = net_->at<KelN_Layer>(layer).constants;
+    std::vector<std::uint32_t> all;
+    for (std::uint32_t i = 0; i < list.count; ++i) all.push_back(net_->element(list, i));
+    all.push_back(made);
+    set_list(list, all);
+    return made;
+}
+
+void NetWriter::infer_shapes() {
+    for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
+        const KelN_LayerClass* record = find_layer_class(call);
+        if (record->rules == nullptr) fail(std::string("the engine has no shape rule for ") + record->name);
+        if (const std::uint32_t result = record->rules->infer_shape(call); result != kNetOk)
+            fail(std::string("a layer ") + record->name + " refuses its inputs: code " + std::to_string(result));
+        return kNetOk;
+    });
+}
+
+void NetWriter::create_environments() {
+    for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
+        if (net_->device->operations->create_environment(*net_->device, *net_, call.offset) != kNetOk)
+            fail("the engine has no operator for the layer " + layer_name(*net_, call.offset));
+        return kNetOk;
+    });
+}
+
+std::uint32_t NetWriter::plan_block(std::uint64_t bytes) {
+    if (bytes > INT32_MAX) fail("a tensor of the network exceeds two gigabytes");
+    return checked(KelN_MemPlanner_PlanBlock(*net_, net_->planner, static_cast<std::uint32_t>(bytes)));
+}
+
+// Scratch memory is taken while the layer's tensors are there and free again for the next layer.
+void NetWriter::plan_scratch(const LayerCall& call) {
+    const KelN_OpEnvClass* environment = find_environment_class(call);
+    const std::uint64_t bytes = environment->scratch_bytes != nullptr ? environment->scratch_bytes(call) : 0;
+    if (bytes == 0) return;
+    std::uint32_t* words = &net_->at<std::uint32_t>(call.layer().environment);
+    words[1] = plan_block(bytes);
+    words[environment->scratch_size_word] = static_cast<std::uint32_t>(bytes);
+    KelN_MemPlanner_FreeBlock(*net_, net_->planner, words[1], static_cast<std::uint32_t>(bytes));
+}
+
+void NetWriter::plan_memory() {
+    net_->device->operations->create_planner(*net_->device, *net_, &net_->planner);
+    checked(net_->planner);
+    std::map<std::uint32_t, std::uint32_t> last_user; // by tensor
+    for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
+        for (std::uint32_t i = 0; i < call.outputs(); ++i) last_user[net_->offset_of(&call.output(i))] = call.offset;
+        for (std::uint32_t i = 0; i < call.inputs(); ++i) last_user[net_->offset_of(&call.input(i))] = call.offset;
+        return kNetOk;
+    });
+    std::map<std::uint32_t, std::uint32_t> places;
+    for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
+        for (std::uint32_t i = 0; i < call.outputs(); ++i) {
+            const std::uint32_t tensor = net_->offset_of(&call.output(i));
+            const std::uint64_t bytes = tensor_bytes(call.output(i));
+            places[tensor] = plan_block(bytes);
+            call.output(i).capacity = static_cast<std::uint32_t>(bytes);
+            if (!KelN_MemPlanner_PlaceTensor(*net_, net_->planner, tensor, places[tensor])) checked(0);
+        }
+        plan_scratch(call);
+        for (const auto& [tensor, user] : last_user)
+            if (user == call.offset && places[tensor] != 0)
+                KelN_MemPlanner_FreeBlock(*net_, net_->planner, places[tensor], tensor_at(tensor).capacity);
+        return kNetOk;
+    });
+    if (!KelN_MemPlanner_Finalize(*net_, net_->planner)) checked(0);
+    net_->workspace_size = net_->at<KelN_MemPlanner>(net_->planner).total;
+    if (!KelN_FreeList_Init(*net_, net_->workspace_list, 8, 0xC0000000)) checked(0);
+}
+
+Model NetWriter::finish() {
+    infer_shapes();
+    create_environments();
+    plan_memory();
+
+    weights_.resize((weights_.size() + kWeightsStep - 1) / kWeightsStep * kWeightsStep);
+    net_->weights_size = static_cast<std::uint32_t>(weights_.size());
+    net_->model_id = identity(weights_);
+    net_->device = nullptr;
+    auto& header = *reinterpret_cast<KelN_WeightsHeader*>(weights_.data());
+    header.format_version = kFormatVersion;
+    header.build_number = kBuildNumber;
+    header.model_id = net_->model_id;
+
+    // What follows the last object is cut off, but for some spare room and the empty range at the end.
+    const std::uint32_t ranges = net_->image_size - net_->free_count * std::uint32_t{sizeof(KelN_Range)};
+    net_->first_free = net_->at<KelN_Range>(ranges).offset;
+    net_->image_size = net_->first_free + kSpare + std::uint32_t{sizeof(KelN_Range)};
+    net_->free_count = 1;
+    std::memset(&net_->at<std::uint8_t>(net_->first_free), 0, net_->image_size - net_->first_free);
+    Model model{{arena_.get(), arena_.get() + net_->image_size}, std::move(weights_)};
+    arena_.reset();
+    return model;
+}
+
+} // namespace nyxe
