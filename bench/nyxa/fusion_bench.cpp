@@ -5,7 +5,7 @@
 #include <fstream>
 #include <string>
 
-#include "nyxa/HDRFusion/bracket.h"
+#include "nyxa/fusion/bracket.h"
 #include "timing.h"
 
 using namespace nyxe;

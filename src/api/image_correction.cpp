@@ -3,7 +3,7 @@
 #include "api/frame_record.h"
 #include "api/input_check.h"
 #include "base/convert.h"
-#include "mf/lens_shading.h"
+#include "raw/lens_shading.h"
 
 namespace nyxe {
 

@@ -13,12 +13,12 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/raw_format.h"
+#include "burst/burst_merge.h"
+#include "burst/normalise.h"
 #include "lumfa/check.h"
 #include "lumfa/reference.h"
 #include "lumfa/tone.h"
-#include "mf/burst/burst_merge.h"
-#include "mf/burst/normalise.h"
-#include "mf/lens_shading.h"
+#include "raw/lens_shading.h"
 
 namespace nyxe {
 

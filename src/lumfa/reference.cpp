@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "base/mat.h"
-#include "mf/burst/global_motion.h"
+#include "burst/global_motion.h"
 
 namespace nyxe {
 

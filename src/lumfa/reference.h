@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "mf/burst/burst_merge.h"
+#include "burst/burst_merge.h"
 
 namespace nyxe {
 

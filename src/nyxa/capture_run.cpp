@@ -6,8 +6,8 @@
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
-#include "mf/raw_scale.h"
-#include "nyxa/purple_fringe.h"
+#include "nyxa/denoise/purple_fringe.h"
+#include "raw/raw_scale.h"
 
 namespace nyxe {
 

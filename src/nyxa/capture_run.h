@@ -18,8 +18,8 @@
 
 #include "base/records.h"
 #include "nyxa/engine_state.h"
-#include "nyxa/merge.h"
-#include "nyxa/preprocess.h"
+#include "nyxa/merge/merge.h"
+#include "nyxa/prepare/preprocess.h"
 #include "nyxa/raw_hdr.h"
 #include "nyxa/run_record.h"
 

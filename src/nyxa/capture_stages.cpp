@@ -5,12 +5,12 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/result.h"
-#include "mf/lens_shading.h"
-#include "mf/raw_filters.h"
-#include "mf/raw_scale.h"
 #include "nyxa/capture_run.h"
-#include "nyxa/colour_drift.h"
-#include "nyxa/noise_backfill.h"
+#include "nyxa/denoise/colour_drift.h"
+#include "nyxa/denoise/noise_backfill.h"
+#include "raw/lens_shading.h"
+#include "raw/raw_filters.h"
+#include "raw/raw_scale.h"
 #include "vanto/raw_sharpen.h"
 
 namespace nyxe {

@@ -9,10 +9,10 @@
 #include "base/parallel.h"
 #include "base/result.h"
 #include "base/rpc_memory.h"
-#include "mf/raw_scale.h"
 #include "nyxa/capture_run.h"
 #include "nyxa/engine_state.h"
-#include "nyxa/input_log.h"
+#include "nyxa/prepare/input_log.h"
+#include "raw/raw_scale.h"
 
 namespace nyxe {
 

@@ -1,8 +1,8 @@
 // What an engine keeps from run to run.
 #pragma once
 
-#include "import/plexo.h"
-#include "nyxa/denoiser.h"
+#include "nyxa/denoise/denoiser.h"
+#include "plexo/plexo.h"
 
 namespace nyxe {
 

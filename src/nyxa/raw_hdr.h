@@ -12,7 +12,7 @@
 
 #include "base/homography.h"
 #include "base/records.h"
-#include "nyxa/effect_param.h"
+#include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
 

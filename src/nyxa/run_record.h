@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "nyxa/merge.h"
+#include "nyxa/merge/merge.h"
 
 namespace nyxe {
 

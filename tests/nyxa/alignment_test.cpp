@@ -7,9 +7,9 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/mat.h"
-#include "mf/lens_shading.h"
-#include "mf/raw_scale.h"
 #include "nyxa/raw_hdr.h"
+#include "raw/lens_shading.h"
+#include "raw/raw_scale.h"
 #include "simulator/capture.h"
 
 namespace nyxe {

@@ -1,4 +1,4 @@
-#include "nyxa/colour_drift.h"
+#include "nyxa/denoise/colour_drift.h"
 
 #include <random>
 #include <vector>

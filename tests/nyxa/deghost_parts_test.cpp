@@ -8,7 +8,7 @@
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/red_area.h"
-#include "nyxa/purple_fringe.h"
+#include "nyxa/denoise/purple_fringe.h"
 
 namespace nyxe {
 

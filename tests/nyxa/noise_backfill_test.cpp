@@ -1,4 +1,4 @@
-#include "nyxa/noise_backfill.h"
+#include "nyxa/denoise/noise_backfill.h"
 
 #include <gtest/gtest.h>
 

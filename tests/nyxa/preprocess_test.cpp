@@ -1,4 +1,4 @@
-#include "nyxa/preprocess.h"
+#include "nyxa/prepare/preprocess.h"
 
 #include <random>
 

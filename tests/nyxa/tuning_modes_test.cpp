@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "nyxa/tuning.h"
+#include "nyxa/tuning/tuning.h"
 
 namespace nyxe {
 

@@ -1,4 +1,4 @@
-#include "nyxa/tuning.h"
+#include "nyxa/tuning/tuning.h"
 
 #include <gtest/gtest.h>
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <stdexcept>
 
-#include "nyxa/merge.h"
+#include "nyxa/merge/merge.h"
 
 namespace nyxe::tools {
 

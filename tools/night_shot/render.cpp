@@ -8,7 +8,7 @@
 #include "base/bayer.h"
 #include "base/mat.h"
 #include "base/parallel.h"
-#include "mf/lens_shading.h"
+#include "raw/lens_shading.h"
 
 namespace nyxe::tools {
 namespace {

@@ -6,7 +6,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/records.h"
-#include "nyxa/effect_param.h"
+#include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
 

@@ -4,15 +4,15 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "OpticalFlow/align.h"
 #include "base/log.h"
-#include "imgext/imgext.h"
-#include "mf/raw_warp.h"
 #include "nyxa/deghost/face_light.h"
 #include "nyxa/deghost/ghost_area.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/portrait_mask.h"
 #include "nyxa/raw_hdr.h"
+#include "registration/align.h"
+#include "registration/raw_warp.h"
+#include "registration/warp_bilinear.h"
 
 namespace nyxe {
 

@@ -1,0 +1,21 @@
+// Smoothing along the edges of a guide.
+#pragma once
+
+#include <opencv2/core.hpp>
+
+namespace nyxe {
+
+// The linear model q = a I + b that comes closest to `p` around every pixel: in windows of 2 r + 1 pixels, smoothly
+// from one to the next. All images are CV_32FC1 and of one size. `eps` is the variance of the guide below which an area
+// counts as flat.
+struct GuidedModel {
+    cv::Mat a;
+    cv::Mat b;
+};
+GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float eps);
+
+// Smooths `p` along the edges of the guide `I` (same size, one channel) by that model, which is made on images `s`
+// times smaller.
+void FastGuidedFilter(const cv::Mat& I, const cv::Mat& p, cv::Mat& q, int r, double eps, int ddepth, int s);
+
+} // namespace nyxe

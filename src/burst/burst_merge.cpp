@@ -1,0 +1,50 @@
+#include "burst/burst_merge.h"
+
+#include "base/parallel.h"
+#include "burst/frequency_blend.h"
+#include "burst/global_motion.h"
+#include "burst/patch_blend.h"
+#include "burst/patch_search.h"
+#include "burst/tile_search.h"
+
+namespace nyxe {
+
+namespace {
+
+std::vector<Candidate> match_frames(const std::vector<BurstFrame>& frames, int tile_size) {
+    const cv::Mat& reference = frames[0].luminance;
+    const std::vector<TileLevel> levels = tile_levels(reference.cols, reference.rows, tile_size);
+    const std::vector<cv::Mat> pyramid = luminance_pyramid(reference, levels.size());
+    const cv::Size tiles(levels[0].cols(), levels[0].rows());
+    const GlobalMotion camera(reference);
+    std::vector<Candidate> candidates(frames.size() - 1);
+    parallel_each(static_cast<int>(candidates.size()), [&](int i) {
+        const BurstFrame& frame = frames[static_cast<std::size_t>(i) + 1];
+        const MotionField coarse = search_tiles(levels, pyramid, luminance_pyramid(frame.luminance, levels.size()));
+        Candidate& candidate = candidates[static_cast<std::size_t>(i)];
+        candidate.luminance = frame.luminance;
+        candidate.samples = frame.samples;
+        candidate.motion =
+            search_patches(coarse, levels[0].tile, tiles, reference, frame.luminance, camera.to(frame.luminance));
+    });
+    return candidates;
+}
+
+} // namespace
+
+bool merge_burst(const std::vector<BurstFrame>& frames, const BurstSettings& settings) {
+    const auto cancelled = [&] { return settings.cancelled && settings.cancelled(); };
+    if (cancelled()) return false;
+    std::vector<Candidate> candidates = match_frames(frames, settings.tile_size);
+    if (cancelled()) return false;
+    weigh_by_luminance(frames[0].luminance, settings.noise, candidates);
+    if (settings.domain == BlendDomain::kPixels) {
+        weigh_by_colour(frames[0].samples, settings.noise, candidates);
+        blend_patches(frames[0].samples, candidates);
+    } else {
+        blend_frequencies(frames[0].samples, settings.noise, candidates);
+    }
+    return true;
+}
+
+} // namespace nyxe

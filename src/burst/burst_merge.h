@@ -1,0 +1,36 @@
+// The core of both CPU merges: frames of one exposure, already on one scale, are matched to the first one patch by
+// patch, weighed and averaged into it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+#include "base/view.h"
+#include "burst/patch_weights.h"
+
+namespace nyxe {
+
+struct BurstFrame {
+    View<std::int16_t> samples; // normalised Bayer samples, black at 0
+    cv::Mat luminance;          // CV_16SC1, one value of 0..1023 for each Bayer cell
+};
+
+enum class BlendDomain {
+    kPixels,      // one weight a patch
+    kFrequencies, // one weight for each frequency of a patch: fine detail and noise are told apart
+};
+
+struct BurstSettings {
+    NoiseModel noise;
+    int tile_size = 64; // of the coarse search: 16, 32 or 64 cells
+    BlendDomain domain = BlendDomain::kPixels;
+    std::function<bool()> cancelled; // polled between the stages; may be empty
+};
+
+// Returns false when cancelled; the first frame is unchanged then. All frames have the same size, a multiple of 16.
+bool merge_burst(const std::vector<BurstFrame>& frames, const BurstSettings& settings);
+
+} // namespace nyxe

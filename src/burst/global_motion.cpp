@@ -1,0 +1,72 @@
+#include "burst/global_motion.h"
+
+#include <array>
+#include <cmath>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/mat.h"
+#include "registration/align.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kLevels = 1024;
+
+// Half the size of the luminance image: a quarter of the frame's.
+cv::Mat thumbnail(const cv::Mat& luminance) {
+    cv::Mat gray;
+    cv::pyrDown(display_gray(luminance), gray, {}, cv::BORDER_REFLECT_101);
+    return gray;
+}
+
+// The same map for images of twice the size.
+Homography doubled(Homography map) {
+    map[2] *= 2;
+    map[5] *= 2;
+    map[6] /= 2;
+    map[7] /= 2;
+    return map;
+}
+
+} // namespace
+
+cv::Mat display_gray(const cv::Mat& luminance) {
+    static const std::array<std::uint8_t, kLevels> curve = [] {
+        std::array<std::uint8_t, kLevels> table{};
+        for (int i = 0; i < kLevels; ++i) {
+            const double x = static_cast<double>(i) / (kLevels - 1);
+            const double y = x < 0.018 ? 4.513774668618915 * x : 1.099 * std::pow(x, 0.45) - 0.099;
+            table[static_cast<std::size_t>(i)] = static_cast<std::uint8_t>(y * 255 + 0.5);
+        }
+        return table;
+    }();
+    cv::Mat gray(luminance.size(), CV_8UC1);
+    for (int y = 0; y < gray.rows; ++y) {
+        const auto* from = luminance.ptr<std::int16_t>(y);
+        auto* to = gray.ptr<std::uint8_t>(y);
+        for (int x = 0; x < gray.cols; ++x) to[x] = curve[static_cast<std::size_t>(from[x])];
+    }
+    return gray;
+}
+
+Offset patch_motion(const Homography& map, int x, int y) {
+    const double cx = x + kPatch / 2.0;
+    const double cy = y + kPatch / 2.0;
+    const double w = map[6] * cx + map[7] * cy + map[8];
+    return {static_cast<int>(std::lrint((map[0] * cx + map[1] * cy + map[2]) / w - cx)),
+            static_cast<int>(std::lrint((map[3] * cx + map[4] * cy + map[5]) / w - cy))};
+}
+
+GlobalMotion::GlobalMotion(const cv::Mat& luminance) : gray_(thumbnail(luminance)), registration_(gray_) {}
+
+std::optional<Homography> GlobalMotion::to(const cv::Mat& luminance) const {
+    cv::Mat gray = thumbnail(luminance);
+    calcHistMatchLut(gray, gray_);
+    const std::optional<Homography> map = registration_.find(gray);
+    if (!map) return std::nullopt;
+    return doubled(*map);
+}
+
+} // namespace nyxe

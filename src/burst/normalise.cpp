@@ -1,0 +1,59 @@
+#include "burst/normalise.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "base/parallel.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr float kWhite = 16383.0f;
+constexpr std::uint16_t kMapUnit = 1024;
+
+// One row of the frame, whose samples alternate between two positions of the Bayer cell.
+void normalise_row(std::uint16_t* row, const std::uint16_t* gain_map, int width, int shift, const int* black,
+                   const float* gain) {
+    auto* out = reinterpret_cast<std::int16_t*>(row);
+    const int blacks[2] = {black[0], black[1]};
+    const float gains[2] = {gain[0] / kMapUnit, gain[1] / kMapUnit};
+    for (int x = 0; x < width; x += 2) {
+        for (int i = 0; i < 2; ++i) {
+            const int signal = (static_cast<int>(row[x + i]) << shift) - blacks[i];
+            const float value = static_cast<float>(signal) * static_cast<float>(gain_map[x + i]) * gains[i];
+            out[x + i] = static_cast<std::int16_t>(std::floor(std::clamp(value, -kWhite, kWhite)));
+        }
+    }
+}
+
+// The mean of the cell's brighter diagonal half: it follows edges of either colour.
+void measure_row(const std::int16_t* upper, const std::int16_t* lower, int cells, int shift, std::int16_t* luminance) {
+    for (int k = 0; k < cells; ++k) {
+        const int a = upper[2 * k];
+        const int b = upper[2 * k + 1];
+        const int c = lower[2 * k];
+        const int d = lower[2 * k + 1];
+        const int sum = (std::max(a, c) + std::max(b, d)) >> (shift - 1);
+        luminance[k] = static_cast<std::int16_t>(std::clamp(sum, 0, 1023));
+    }
+}
+
+} // namespace
+
+void normalise_frame(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
+                     View<std::int16_t> luminance) {
+    const int shift = 14 - how.depth;
+    const std::vector<std::uint16_t> ones(gain_map.empty() ? static_cast<std::size_t>(frame.width()) : 0, kMapUnit);
+    parallel_rows(luminance.height(), 4 * luminance.width(), [&](int y) {
+        std::uint16_t* rows[2] = {frame.row(2 * y), frame.row(2 * y + 1)};
+        for (int i = 0; i < 2; ++i)
+            normalise_row(rows[i], gain_map.empty() ? ones.data() : gain_map.row(2 * y + i), 2 * luminance.width(),
+                          shift, &how.black[2 * i], &how.gain[2 * i]);
+        measure_row(reinterpret_cast<const std::int16_t*>(rows[0]), reinterpret_cast<const std::int16_t*>(rows[1]),
+                    luminance.width(), how.luminance_shift, luminance.row(y));
+    });
+}
+
+} // namespace nyxe

@@ -1,0 +1,91 @@
+#include "burst/patch_blend.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+
+#include "base/parallel.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kBlock = 2 * kPatchStep; // samples of a row that share their four patches
+constexpr float kWhite = 16383.0f;
+
+using Window = std::array<float, kPatch>;
+using Block = std::array<float, kBlock>;
+
+Window raised_cosine() {
+    Window window{};
+    for (int i = 0; i < kPatch; ++i) {
+        const double s = std::sin(std::numbers::pi * (i + 0.5) / kPatch);
+        window[i] = static_cast<float>(s * s);
+    }
+    return window;
+}
+
+// The two patches that cover the cells from 8 `block` on, in one direction. At the border both are the same patch.
+std::array<int, 2> covering(int block, int patches) { return {std::max(block, 1) - 1, std::min(block, patches - 1)}; }
+
+class Blender {
+public:
+    Blender(View<std::int16_t> reference, const std::vector<Candidate>& candidates)
+        : reference_(reference), candidates_(candidates),
+          grid_(PatchGrid::over(reference.width() / 2, reference.height() / 2)), window_(raised_cosine()) {}
+
+    void blend_row(int y) const {
+        const std::array<int, 2> rows = covering(y / kPatchStep, grid_.rows);
+        for (int block = 0; block < reference_.width() / kBlock; ++block) {
+            const std::array<int, 2> cols = covering(block, grid_.cols);
+            for (int odd = 0; odd < 2; ++odd) {
+                std::int16_t* samples = reference_.row(2 * y + odd) + kBlock * block;
+                Block total{};
+                // The first patch of a pair ends here, the second begins; at the border one patch plays both parts.
+                for (int i = 0; i < 2; ++i) {
+                    for (int j = 0; j < 2; ++j) {
+                        const float row_share = window_[y % kPatchStep + (i == 0 ? kPatchStep : 0)];
+                        const float* column_share = &window_[j == 0 ? kPatchStep : 0];
+                        add_patch(grid_.index(rows[i], cols[j]), block, 2 * y + odd, row_share, column_share, total);
+                    }
+                }
+                for (int x = 0; x < kBlock; ++x)
+                    samples[x] = static_cast<std::int16_t>(std::nearbyint(std::clamp(total[x], 0.0f, kWhite)));
+            }
+        }
+    }
+
+private:
+    void add_patch(std::size_t patch, int block, int row, float row_share, const float* column_share,
+                   Block& total) const {
+        const auto frames = static_cast<float>(candidates_.size() + 1);
+        const std::int16_t* own = reference_.row(row) + kBlock * block;
+        Block sum{};
+        float rest = frames;
+        for (const Candidate& candidate : candidates_) {
+            const float weight = candidate.weights[patch];
+            const Offset motion = candidate.motion[patch];
+            const std::int16_t* other = candidate.samples.row(row + 2 * motion.y) + kBlock * block + 2 * motion.x;
+            for (int x = 0; x < kBlock; ++x) sum[x] += weight * static_cast<float>(other[x]);
+            rest -= weight;
+        }
+        const float share = row_share / frames;
+        for (int x = 0; x < kBlock; ++x)
+            total[x] += (sum[x] + rest * static_cast<float>(own[x])) * (share * column_share[x / 2]);
+    }
+
+    View<std::int16_t> reference_;
+    const std::vector<Candidate>& candidates_;
+    PatchGrid grid_;
+    Window window_;
+};
+
+} // namespace
+
+void blend_patches(View<std::int16_t> reference, const std::vector<Candidate>& candidates) {
+    const Blender blender(reference, candidates);
+    parallel_rows(reference.height() / 2, 2 * reference.width(), [&](int y) { blender.blend_row(y); });
+}
+
+} // namespace nyxe

@@ -1,0 +1,146 @@
+#include "burst/patch_search.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+
+#include "base/mat.h"
+#include "base/parallel.h"
+#include "burst/global_motion.h"
+#include "burst/patch_cost.h"
+
+namespace nyxe {
+
+namespace {
+
+class PatchMatcher {
+public:
+    PatchMatcher(const cv::Mat& reference, const cv::Mat& frame, MotionField& motion)
+        : reference_(view_of<const std::int16_t>(reference)), frame_(view_of<const std::int16_t>(frame)),
+          grid_(PatchGrid::over(reference.cols, reference.rows)), motion_(motion),
+          costs_(static_cast<std::size_t>(grid_.count()), std::numeric_limits<std::int64_t>::max()) {}
+
+    // Looks around every patch's motion; a radius of 0 only measures it.
+    void refine(int radius) {
+        parallel_each(grid_.rows, [&](int row) {
+            for (int col = 0; col < grid_.cols; ++col) {
+                const Offset centre = motion_[grid_.index(row, col)];
+                for (int dy = -radius; dy <= radius; ++dy)
+                    for (int dx = -radius; dx <= radius; ++dx) try_motion(row, col, {centre.x + dx, centre.y + dy});
+            }
+        });
+    }
+
+    void sweep(int step) {
+        for (int i = 0; i < grid_.count(); ++i) {
+            const int patch = step > 0 ? i : grid_.count() - 1 - i;
+            const int row = patch / grid_.cols;
+            const int col = patch % grid_.cols;
+            const Offset neighbours[] = {
+                {col - step, row - step}, {col, row - step}, {col + step, row - step}, {col - step, row}};
+            for (const Offset& n : neighbours) {
+                if (n.x < 0 || n.y < 0 || n.x >= grid_.cols || n.y >= grid_.rows) continue;
+                const Offset candidate = motion_[grid_.index(n.y, n.x)];
+                if (candidate != motion_[grid_.index(row, col)]) try_motion(row, col, candidate);
+            }
+        }
+    }
+
+    // Noise decides between positions that fit about equally well. Where it does, the camera's own movement is the best
+    // guess, or else the motion around the patch.
+    void settle(const std::optional<Homography>& camera) {
+        const MotionField found = motion_;
+        parallel_each(grid_.rows, [&](int row) {
+            for (int col = 0; col < grid_.cols; ++col) {
+                if (camera && fits(row, col, patch_motion(*camera, col * kPatchStep, row * kPatchStep))) continue;
+                fits(row, col, median_around(found, row, col));
+            }
+        });
+    }
+
+private:
+    static constexpr int kAboutEqual = 120; // percent
+    static constexpr int kReach = 2;
+
+    // Takes the motion if it costs little more than the best one.
+    bool fits(int row, int col, Offset motion) {
+        Offset& current = motion_[grid_.index(row, col)];
+        if (motion != current && cost(row, col, motion) > costs_[grid_.index(row, col)] * kAboutEqual / 100)
+            return false;
+        current = motion;
+        return true;
+    }
+
+    Offset median_around(const MotionField& motion, int row, int col) const {
+        std::array<int, (2 * kReach + 1) * (2 * kReach + 1)> xs;
+        std::array<int, xs.size()> ys;
+        std::size_t count = 0;
+        for (int r = std::max(row - kReach, 0); r <= std::min(row + kReach, grid_.rows - 1); ++r) {
+            for (int c = std::max(col - kReach, 0); c <= std::min(col + kReach, grid_.cols - 1); ++c) {
+                xs[count] = motion[grid_.index(r, c)].x;
+                ys[count++] = motion[grid_.index(r, c)].y;
+            }
+        }
+        const auto middle = static_cast<std::ptrdiff_t>(count / 2);
+        std::nth_element(xs.begin(), xs.begin() + middle, xs.begin() + static_cast<std::ptrdiff_t>(count));
+        std::nth_element(ys.begin(), ys.begin() + middle, ys.begin() + static_cast<std::ptrdiff_t>(count));
+        return {xs[static_cast<std::size_t>(middle)], ys[static_cast<std::size_t>(middle)]};
+    }
+
+    // Beyond the frame's edge no motion fits.
+    std::int64_t cost(int row, int col, Offset motion) const {
+        const int x = col * kPatchStep + motion.x;
+        const int y = row * kPatchStep + motion.y;
+        if (x < 0 || y < 0 || x > frame_.width() - kPatch || y > frame_.height() - kPatch)
+            return std::numeric_limits<std::int64_t>::max();
+        return squared_difference<kPatch>(reference_, col * kPatchStep, row * kPatchStep, frame_, x, y);
+    }
+
+    void try_motion(int row, int col, Offset candidate) {
+        const std::int64_t found = cost(row, col, candidate);
+        std::int64_t& best = costs_[grid_.index(row, col)];
+        if (found >= best) return;
+        best = found;
+        motion_[grid_.index(row, col)] = candidate;
+    }
+
+    Luminance reference_;
+    Luminance frame_;
+    PatchGrid grid_;
+    MotionField& motion_;
+    std::vector<std::int64_t> costs_;
+};
+
+// Keeps the patch inside the frame.
+Offset inside(Offset motion, int row, int col, const cv::Mat& frame) {
+    const int x0 = col * kPatchStep;
+    const int y0 = row * kPatchStep;
+    return {std::clamp(x0 + motion.x, 0, frame.cols - kPatch) - x0,
+            std::clamp(y0 + motion.y, 0, frame.rows - kPatch) - y0};
+}
+
+} // namespace
+
+MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size tiles, const cv::Mat& reference,
+                           const cv::Mat& frame, const std::optional<Homography>& camera) {
+    const PatchGrid grid = PatchGrid::over(reference.cols, reference.rows);
+    const int patches_per_tile = tile / kPatchStep;
+    MotionField motion(static_cast<std::size_t>(grid.count()));
+    for (int row = 0; row < grid.rows; ++row) {
+        for (int col = 0; col < grid.cols; ++col) {
+            const int tile_row = std::min(row / patches_per_tile, tiles.height - 1);
+            const int tile_col = std::min(col / patches_per_tile, tiles.width - 1);
+            motion[grid.index(row, col)] =
+                inside(tile_motion[static_cast<std::size_t>(tile_row) * tiles.width + tile_col], row, col, frame);
+        }
+    }
+    PatchMatcher matcher(reference, frame, motion);
+    matcher.refine(0);
+    matcher.sweep(-1);
+    matcher.sweep(1);
+    matcher.refine(1);
+    for (int i = 0; i < 2; ++i) matcher.settle(camera);
+    return motion;
+}
+
+} // namespace nyxe

@@ -1,0 +1,19 @@
+// Fine motion: from tiles to the overlapping patches that are merged.
+#pragma once
+
+#include <optional>
+
+#include <opencv2/core.hpp>
+
+#include "base/homography.h"
+#include "burst/patch_grid.h"
+
+namespace nyxe {
+
+// Starts every patch with the motion of the tile it lies in, lets neighbours exchange their motion and refines it by
+// one pixel. `tile` is the side of the tiles, `tiles` how many there are in a row and a column. `camera` is the
+// camera's movement, if it is known.
+MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size tiles, const cv::Mat& reference,
+                           const cv::Mat& frame, const std::optional<Homography>& camera);
+
+} // namespace nyxe

@@ -1,0 +1,114 @@
+#include "nyxa/denoise/colour_drift.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "base/parallel.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kArea = 64; // samples of the frame on each side
+
+// One colour of one area.
+struct Sums {
+    long signal = 0;
+    long noise = 0;
+    long noise_squared = 0;
+
+    void add(int noisy, int denoised) {
+        signal += denoised;
+        noise += noisy - denoised;
+        noise_squared += (noisy - denoised) * (noisy - denoised);
+    }
+
+    // Where the noise reaches below black it has been cut off there, which lifts the noisy mean: the denoised one is
+    // the better guess.
+    float drift(int count) const {
+        const auto mean = static_cast<float>(signal) / static_cast<float>(count);
+        const auto difference = static_cast<float>(noise) / static_cast<float>(count);
+        const float deviation = std::sqrt(static_cast<float>(noise_squared) / static_cast<float>(count)) + 1;
+        return difference * std::clamp(mean / deviation - 1, 0.0f, 1.0f);
+    }
+};
+
+// What to add to the samples of each area, by position in the Bayer cell.
+class Drift {
+public:
+    Drift(View<const std::uint16_t> noisy, View<const std::uint16_t> denoised)
+        : cols_((noisy.width() + kArea - 1) / kArea), rows_((noisy.height() + kArea - 1) / kArea),
+          means_(static_cast<std::size_t>(4 * cols_ * rows_)) {
+        parallel_each(rows_, [&](int row) {
+            for (int col = 0; col < cols_; ++col) measure(noisy, denoised, row, col);
+        });
+    }
+
+    // Along one row of the frame, between the centres of the areas.
+    void along(int y, float* drift, int width) const {
+        const auto [above, below, lower] = between(y, rows_);
+        for (int x = 0; x < width; ++x) {
+            const auto [left, right, further] = between(x, cols_);
+            const int position = 2 * (y % 2) + x % 2;
+            drift[x] =
+                (1 - lower) * ((1 - further) * at(above, left, position) + further * at(above, right, position)) +
+                lower * ((1 - further) * at(below, left, position) + further * at(below, right, position));
+        }
+    }
+
+private:
+    struct Between {
+        int first;
+        int second;
+        float share; // of the second
+    };
+
+    static Between between(int place, int count) {
+        const float at =
+            std::clamp((static_cast<float>(place) + 0.5f) / kArea - 0.5f, 0.0f, static_cast<float>(count - 1));
+        const int first = static_cast<int>(at);
+        return {first, std::min(first + 1, count - 1), at - static_cast<float>(first)};
+    }
+
+    float at(int row, int col, int position) const {
+        return means_[static_cast<std::size_t>(4 * (row * cols_ + col) + position)];
+    }
+
+    void measure(View<const std::uint16_t> noisy, View<const std::uint16_t> denoised, int row, int col) {
+        const int right = std::min((col + 1) * kArea, noisy.width());
+        const int bottom = std::min((row + 1) * kArea, noisy.height());
+        Sums sums[4];
+        for (int y = row * kArea; y < bottom; ++y) {
+            const std::uint16_t* before = noisy.row(y);
+            const std::uint16_t* after = denoised.row(y);
+            for (int x = col * kArea; x < right; ++x) sums[2 * (y % 2) + x % 2].add(before[x], after[x]);
+        }
+        const int cells = (right - col * kArea) * (bottom - row * kArea) / 4;
+        for (int i = 0; i < 4; ++i)
+            means_[static_cast<std::size_t>(4 * (row * cols_ + col) + i)] = sums[i].drift(cells);
+    }
+
+    int cols_;
+    int rows_;
+    std::vector<float> means_;
+};
+
+} // namespace
+
+void restore_mean_colours(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
+    const Drift drift(noisy.view(), denoised.view());
+    const auto white = static_cast<float>((1 << denoised.depth) - 1);
+    parallel_ranges(denoised.height, 32, [&](int begin, int end) {
+        std::vector<float> row_drift(static_cast<std::size_t>(denoised.width));
+        for (int y = begin; y < end; ++y) {
+            drift.along(y, row_drift.data(), denoised.width);
+            std::uint16_t* row = denoised.view().row(y);
+            for (int x = 0; x < denoised.width; ++x)
+                row[x] = static_cast<std::uint16_t>(
+                    std::clamp(row[x] + row_drift[static_cast<std::size_t>(x)] + 0.5f, 0.0f, white));
+        }
+    });
+}
+
+} // namespace nyxe

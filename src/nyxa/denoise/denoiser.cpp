@@ -1,0 +1,98 @@
+#include "nyxa/denoise/denoiser.h"
+
+#include "base/log.h"
+
+namespace nyxe {
+
+namespace {
+
+using PRAX_qv::logPrint;
+
+std::uint32_t model_index(const DSKMG_Param& param) {
+    if (param.ai_model_index >= 0) return static_cast<std::uint32_t>(param.ai_model_index);
+    switch (param.cameramode) {
+    case 1551: return 1;
+    case 1554:
+    case 1809: return 7;
+    case 1828:
+    case 1829: return 24;
+    case 4097: return 18;
+    default: return 11;
+    }
+}
+
+std::uint32_t bayer_phase(int bayer) { return bayer == ZBP_BGGR ? 0 : static_cast<std::uint32_t>(bayer) + 1; }
+
+// Asked by the module between tiles.
+std::int64_t asked_to_stop(std::int64_t, std::int64_t, void* stop) {
+    return static_cast<std::atomic<bool>*>(stop)->load() ? KEL_NYXE_ERR_CANCELLED : 0;
+}
+
+} // namespace
+
+int Denoiser::open(void* memory_manager, const DSKMG_Param& param) {
+    memory_manager_ = memory_manager;
+    param_ = QuietnetParam();
+    param_.iHeight = param.height;
+    param_.iWidth = param.width;
+    param_.iAdd_noise = 1;
+    param_.iModelindex = model_index(param);
+    param_.iUse_hta = static_cast<std::uint32_t>(param.use_hta);
+    const ModuleVersionInfo* version = Quietnet_GetVersion();
+    logPrint(PRAX_qv::kDebug, "quietnet version: %s date:%s ", version->version, version->date);
+    logPrint(PRAX_qv::kInfo, "iModelindex=%d,iUse_hta=%d,iAdd_noise=%d", static_cast<int>(param_.iModelindex),
+             static_cast<int>(param_.iUse_hta), static_cast<int>(param_.iAdd_noise));
+    constexpr int kNoMemoryForModel = 1; // the module's own code for it
+    int result = Quietnet_Init(context_, param_);
+    if (result == kNoMemoryForModel) result = KEL_NYXE_ERR_NO_MEMORY;
+    if (result == KEL_NYXE_OK) result = Quietnet_Prepare(memory_manager_, context_, param_);
+    prepared_ = result == KEL_NYXE_OK;
+    if (prepared_) {
+        logPrint(PRAX_qv::kInfo, "Quietnet_Init succeed");
+    } else {
+        logPrint(PRAX_qv::kInfo, "Quietnet_Init failed and error code =%d", result);
+        close();
+    }
+    return result;
+}
+
+int Denoiser::close() {
+    abandon();
+    if (context_ == nullptr) return KEL_NYXE_OK;
+    if (prepared_) Quietnet_Release(memory_manager_, context_, param_);
+    prepared_ = false;
+    const int result = Quietnet_Uninit(context_, param_);
+    context_ = nullptr;
+    return result;
+}
+
+void Denoiser::start(const _tag_RAWImage& frame) {
+    QV_ASSERT(is_open() && !worker_.joinable());
+    param_.iInputBits = static_cast<std::uint32_t>(frame.depth);
+    param_.iOutputBits = param_.iInputBits;
+    param_.fTotalGain = frame.totalGain;
+    param_.iHeight = frame.height;
+    param_.iWidth = frame.width;
+    param_.iBayerPhase = bayer_phase(frame.bayer);
+    stop_ = false;
+    worker_ = std::thread([this, samples = frame.data] {
+        logPrint(PRAX_qv::kDebug, "Run_QuietnetThread in");
+        result_ = Quietnet_Process(context_, param_, samples, asked_to_stop, &stop_);
+        logPrint(PRAX_qv::kDebug, "Run_QuietnetThread out,ret =%d", result_);
+    });
+}
+
+int Denoiser::finish() {
+    if (!worker_.joinable()) return KEL_NYXE_OK;
+    logPrint(PRAX_qv::kDebug, "End_Quietnet_GPU_thread in");
+    worker_.join();
+    logPrint(PRAX_qv::kDebug, "End_Quietnet_GPU_thread out");
+    return result_;
+}
+
+void Denoiser::abandon() {
+    stop_ = true;
+    finish();
+}
+
+} // namespace nyxe

@@ -1,0 +1,71 @@
+// Merges frames with LUMFA: whole bursts in its own mode, and the middle exposures of every capture.
+#include <algorithm>
+
+#include "base/raw_format.h"
+#include "lumfa/lumfa.h"
+#include "nyxa/merge/merge.h"
+#include "nyxa/merge/merged_frame.h"
+#include "raw/lens_shading.h"
+
+namespace nyxe {
+
+namespace {
+
+md describe(const std::vector<_tag_RAWImage>& frames, int count) {
+    const _tag_RAWImage& first = frames[0];
+    md record;
+    record.count = count;
+    for (int i = 0; i < std::min(count, LUMFA_MaxInput); ++i) {
+        const _tag_RAWImage& frame = frames[static_cast<std::size_t>(i)];
+        OvlxImage& input = record.input[static_cast<std::size_t>(i)];
+        input.pixelFormat = combine_format(frame.depth, frame.bayer);
+        input.width = frame.width;
+        input.height = frame.height;
+        input.planes[0] = reinterpret_cast<std::uint8_t*>(frame.data);
+        input.pitches[0] = frame.step;
+    }
+    for (std::size_t i = 0; i < 4; ++i) record.blacklevel[i] = static_cast<std::int32_t>(first.black_level[i]);
+    record.wbbgr = {first.awb_gain[2], first.awb_gain[1], first.awb_gain[0]};
+    record.sensorgain = first.sensorGain;
+    record.luxindex = static_cast<float>(first.luxIndex);
+    return record;
+}
+
+} // namespace
+
+int run_lumfa(MergeJob& job) {
+    const _tag_RAWImage& first = job.frames[0];
+    md record = describe(job.frames, job.count);
+    record.ispgain = job.digital_gain;
+    record.csvar = first.luxIndex >= 451 ? 8.0f : 3.0f; // 4 gains half a dB more but costs fine detail
+    record.tilesize = first.luxIndex >= 451 ? 64 : 32;
+    const int mode = job.param.cameramode;
+    if (mode >= 1170 && mode <= 1180) {
+        record.csvar = 1.5f;
+        record.tilesize = 64;
+    } else if (mode == 1853) {
+        record.csvar = 16.0f;
+        record.tilesize = 64;
+        record.sensorgain *= 2;
+    }
+    const int result = lumfa_run(record);
+    if (result != KEL_NYXE_OK) return result;
+    narrow_valid_area(job.param.out_rect, record.croprect);
+    _tag_RAWImage merged = first; // the digital gain is in the samples already
+    merged.ispGain = 1.0f;
+    apply_lsc_digitalgain(merged, job.gain_map);
+    write_output(first, job.output);
+    return KEL_NYXE_OK;
+}
+
+int lumfa_merge_frames(std::vector<_tag_RAWImage>& frames, int count, bool low_noise, DSKMG_Param& param) {
+    md record = describe(frames, count);
+    // The digital gain is applied later, with lens shading; here it only says how much noise to expect.
+    record.sensorgain *= frames[0].ispGain;
+    record.csvar = low_noise ? 4.0f : 16.0f;
+    const int result = lumfa_run(record);
+    if (result == KEL_NYXE_OK) narrow_valid_area(param.out_rect, record.croprect);
+    return result;
+}
+
+} // namespace nyxe

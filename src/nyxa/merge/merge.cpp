@@ -1,0 +1,51 @@
+#include "nyxa/merge/merge.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/mat.h"
+#include "base/result.h"
+#include "nyxa/engine_state.h"
+#include "raw/raw_scale.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr float kLargestDenoiserGain = 1024;
+
+int launch(MergeJob& job, MergeMode mode) {
+    switch (mode) {
+    case MergeMode::kVanto: return kUnavailable; // has no launcher; the caller takes another merge
+    case MergeMode::kLumfa: return run_lumfa(job);
+    case MergeMode::kPlexo: return job.engine.use_plexo ? run_plexo(job) : kUnavailable;
+    case MergeMode::kMfImpl: return run_raw_mf(job);
+    }
+    return KEL_NYXE_ERR_INVALID_PARAM;
+}
+
+} // namespace
+
+int multi_frames_denoise(MergeJob& job, MergeMode mode, float& ex_dgain, bool& b_dgain_clip) {
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "multi_frames_denoise in, mf_mode=%d", static_cast<int>(mode));
+    ex_dgain = 1;
+    b_dgain_clip = false;
+    const _tag_RAWImage& merged = job.frames[0];
+    job.digital_gain = merged.ispGain * std::max(merged.adrc_gain, 1.0f);
+    if (const int result = launch(job, mode); result != KEL_NYXE_OK) return result;
+
+    const float total_gain = merged.sensorGain * merged.ispGain * merged.adrc_gain;
+    b_dgain_clip = total_gain > kLargestDenoiserGain;
+    if (b_dgain_clip) {
+        ex_dgain = total_gain / kLargestDenoiserGain;
+        cv::Mat samples = as_mat(merged);
+        scaleRaw(samples, samples, merged.depth, 1 / ex_dgain);
+    }
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "b_dgain_clip: %d, mf_dgain: %f, ex_dgain: %f\n", b_dgain_clip,
+                      merged.ispGain * merged.adrc_gain / ex_dgain, ex_dgain);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    return KEL_NYXE_OK;
+}
+
+} // namespace nyxe

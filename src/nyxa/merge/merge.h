@@ -1,0 +1,44 @@
+// The multi-frame merge: one burst of equal exposures becomes one frame with less noise.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+#include "base/records.h"
+#include "nyxa/tuning/effect_param.h"
+
+namespace nyxe {
+
+struct Engine;
+
+enum class MergeMode { kVanto = 0, kLumfa = 1, kPlexo = 2, kMfImpl = 3 };
+
+// What every merge module is given.
+struct MergeJob {
+    Engine& engine;
+    std::vector<_tag_RAWImage>& frames; // the first `count` are merged into the first
+    int count;
+    const cv::Mat& gain_map; // lens shading and white balance, 1024 = 1.0
+    DSKMG_Param& param;      // out_rect is narrowed
+    const effect_param& tuning;
+    OvlxImage& output; // receives the merged frame as well
+    KEL_NYXE_ProgressCallback callback;
+    void* callback_parameter;
+    float digital_gain;
+};
+
+// One launcher a module. They return 0 or the module's code; after a failure the frames hold no picture.
+int run_lumfa(MergeJob& job);
+int run_plexo(MergeJob& job);
+int run_raw_mf(MergeJob& job);
+
+// Merges the middle exposures into the first of them, in place.
+int lumfa_merge_frames(std::vector<_tag_RAWImage>& frames, int count, bool low_noise, DSKMG_Param& param);
+
+// Runs the merge and then splits the digital gain, so that the denoiser sees a total gain of 1024 at most: when
+// `b_dgain_clip` is set, the merged frame has been divided by `ex_dgain`.
+int multi_frames_denoise(MergeJob& job, MergeMode mode, float& ex_dgain, bool& b_dgain_clip);
+
+} // namespace nyxe

@@ -1,0 +1,112 @@
+// The burst goes to the GPU merge as it is and comes back as one colour picture.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "base/log.h"
+#include "base/raw_format.h"
+#include "base/rpc_memory.h"
+#include "nyxa/engine_state.h"
+#include "nyxa/merge/bgr_to_bayer.h"
+#include "nyxa/merge/merge.h"
+#include "plexo/plexo.h"
+
+namespace nyxe {
+namespace {
+
+constexpr int kMargin = 4; // samples at the frame's edge that the merge cannot vouch for
+
+// Hands the merge's questions on to the caller. A cancelled merge ends early but doesn't say so: this remembers it.
+struct Caller {
+    const MergeJob& job;
+    bool cancelled = false;
+
+    static std::int64_t ask(std::int64_t done, std::int64_t all, void* parameter) {
+        auto& caller = *static_cast<Caller*>(parameter);
+        if (caller.job.callback == nullptr) return 0;
+        const std::int64_t answer = caller.job.callback(done, all, caller.job.callback_parameter);
+        caller.cancelled |= static_cast<std::int32_t>(answer) == KEL_NYXE_ERR_CANCELLED;
+        return answer;
+    }
+};
+
+// A smaller gain lets the merge take less for noise and keep more detail.
+float noise_gain(const MergeJob& job) {
+    const _tag_RAWImage& reference = job.frames[0];
+    float gain = reference.sensorGain;
+    if (std::abs(job.tuning.plexo_gain_div) > 0.01f) gain /= job.tuning.plexo_gain_div;
+    const int mode = job.param.cameramode;
+    if (mode == 5399 || mode == 5403 || mode == 5406 || mode == 5409) {
+        if (reference.luxIndex <= 399)
+            gain *= 0.25f;
+        else if (reference.luxIndex <= 449)
+            gain *= 0.5f;
+    }
+    return gain;
+}
+
+void describe_scene(const MergeJob& job, plexo_param& plexo) {
+    const _tag_RAWImage& reference = job.frames[0];
+    plexo.blackLevel = reference.black_level[0];
+    for (int colour = 0; colour < 3; ++colour) plexo.wbGain[colour] = reference.awb_gain[2 - colour];
+    plexo.sensorGain = noise_gain(job);
+    plexo.ispGain = job.digital_gain;
+
+    const _tag_KEL_LenshadingTable& shading = job.param.lensShading;
+    plexo.lscEnable = shading.enable_lsc != 0;
+    plexo.lscCols = shading.lsc_w;
+    plexo.lscRows = shading.lsc_h;
+    for (int channel = 0; channel < 4; ++channel) plexo.lscGains[channel] = shading.table[channel];
+}
+
+void describe_images(const MergeJob& job, const RpcBuffer& merged, plexo_param& plexo) {
+    const _tag_RAWImage& reference = job.frames[0];
+    plexo.frameCount = job.count;
+    plexo.refIndex = 0;
+    for (int i = 0; i < job.count; ++i) {
+        const _tag_RAWImage& frame = job.frames[i];
+        OvlxImage& input = plexo.inputImages[i];
+        input = {combine_format(frame.depth, frame.bayer), frame.width, frame.height, {}, {2 * frame.width}};
+        input.planes[0] = reinterpret_cast<std::uint8_t*>(frame.data);
+        plexo.fds[i] = frame.rpc_fd;
+        PRAX_qv::logPrint(2, "input[%02d] rpc_fd=%d", i, frame.rpc_fd);
+    }
+    plexo.outputImage = {0x604, reference.width, reference.height, {merged.data()}, {6 * reference.width}};
+    plexo.fds[job.count] = merged.fd();
+    PRAX_qv::logPrint(2, "output rpc_fd=%d", merged.fd());
+}
+
+} // namespace
+
+int run_plexo(MergeJob& job) {
+    const ModuleVersionInfo version = plexo_version();
+    PRAX_qv::logPrint(1, "PLEXO_Version:%s date:%s", version.version, version.date);
+    if (job.count < 1 || job.count > plexo_param::kMaxFrames) return KEL_NYXE_ERR_INVALID_PARAM;
+
+    _tag_RAWImage& reference = job.frames[0];
+    const int width = reference.width;
+    const int height = reference.height;
+    const RpcBuffer merged(std::size_t{6} * width * height);
+    if (!merged) return KEL_NYXE_ERR_NO_MEMORY;
+
+    plexo_param& plexo = job.engine.plexo;
+    describe_scene(job, plexo);
+    describe_images(job, merged, plexo);
+    Caller caller{job};
+    plexo.callback = Caller::ask;
+    plexo.userParam = &caller;
+    if (const int result = plexo_process(&plexo); result != KEL_NYXE_OK) return result;
+    if (caller.cancelled) return KEL_NYXE_ERR_CANCELLED;
+
+    const View<const std::uint16_t> picture(reinterpret_cast<const std::uint16_t*>(merged.data()), 3 * width, height);
+    BGRInvert2bayer(picture, reference.view(), reference.bayer);
+    std::memcpy(job.output.planes[0], reference.data, std::size_t{2} * width * height);
+
+    __tag_rect& valid = job.param.out_rect;
+    valid = {std::max(valid.left, kMargin), std::max(valid.top, kMargin), std::min(valid.right, width - kMargin),
+             std::min(valid.bottom, height - kMargin)};
+    PRAX_qv::logPrint(2, "plexo out");
+    return KEL_NYXE_OK;
+}
+
+} // namespace nyxe

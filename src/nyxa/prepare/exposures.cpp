@@ -1,0 +1,66 @@
+#include "nyxa/prepare/exposures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <utility>
+
+#include "base/convert.h"
+#include "base/log.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr float kSameExposure = 0.35f; // stops
+
+// What the caller said of each frame, in capture order.
+int second_darkest(const std::vector<_tag_RAWImage>& frames) {
+    const auto darker = [](const _tag_RAWImage& a, const _tag_RAWImage& b) { return a.ev < b.ev; };
+    const auto darkest = std::min_element(frames.begin(), frames.end(), darker);
+    auto second = darkest;
+    for (auto frame = frames.begin(); frame != frames.end(); ++frame)
+        if (frame != darkest && (second == darkest || frame->ev < second->ev)) second = frame;
+    return static_cast<int>(second - frames.begin());
+}
+
+} // namespace
+
+void calculateEV(std::vector<_tag_RAWImage>& frames) {
+    const auto exposure = [](const _tag_RAWImage& frame) {
+        return usable_gain(frame.shutter) * usable_gain(frame.sensorGain) * usable_gain(frame.ispGain);
+    };
+    float longest = 0;
+    for (const _tag_RAWImage& frame : frames) longest = std::max(longest, exposure(frame));
+    for (_tag_RAWImage& frame : frames) frame.ev = std::log2(exposure(frame) / longest);
+}
+
+void sort_by_exposure(std::vector<_tag_RAWImage>& frames) {
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    if (frames.front().ev > frames.back().ev) std::reverse(frames.begin(), frames.end());
+    const int centre = second_darkest(frames);
+    std::vector<std::pair<int, _tag_RAWImage>> ranked;
+    for (int i = 0; i < static_cast<int>(frames.size()); ++i)
+        ranked.emplace_back(std::abs(i - centre), frames[static_cast<std::size_t>(i)]);
+    std::stable_sort(ranked.begin(), ranked.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::transform(ranked.begin(), ranked.end(), frames.begin(), [](const auto& entry) { return entry.second; });
+
+    // The caller's EVs may be rounded: the measured ones decide.
+    calculateEV(frames);
+    const auto step = [](const _tag_RAWImage& frame) { return std::round(frame.ev / kSameExposure); };
+    std::stable_sort(frames.begin(), frames.end(),
+                     [&](const _tag_RAWImage& a, const _tag_RAWImage& b) { return step(a) < step(b); });
+    for (std::size_t i = 0; i < frames.size(); ++i)
+        PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] EV:%9.6f Data:%p", static_cast<int>(i), frames[i].ev,
+                          static_cast<void*>(frames[i].data));
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+}
+
+std::vector<int> exposure_groups(const std::vector<_tag_RAWImage>& frames) {
+    std::vector<int> starts = {0};
+    for (std::size_t i = 1; i < frames.size(); ++i)
+        if (frames[i].ev - frames[i - 1].ev > kSameExposure) starts.push_back(static_cast<int>(i));
+    return starts;
+}
+
+} // namespace nyxe

@@ -1,0 +1,162 @@
+#include "nyxa/prepare/preprocess.h"
+
+#include <algorithm>
+
+#include "base/bayer.h"
+#include "base/log.h"
+#include "base/mat.h"
+#include "nyxa/prepare/exposures.h"
+#include "nyxa/prepare/middle_exposure.h"
+#include "raw/frame_selection.h"
+#include "raw/raw_scale.h"
+
+namespace nyxe {
+
+namespace {
+
+using PRAX_qv::logPrint;
+
+struct Bracket {
+    int exposures;
+    int burst;  // frames of the longest exposure
+    int middle; // position of the first frame of the middle exposure
+};
+
+Bracket measure_bracket(const std::vector<_tag_RAWImage>& frames) {
+    const std::vector<int> starts = exposure_groups(frames);
+    const int count = static_cast<int>(frames.size());
+    return {static_cast<int>(starts.size()), count - starts.back(), starts.size() > 1 ? starts[1] : count};
+}
+
+int check_bracket(const Bracket& bracket) {
+    logPrint(PRAX_qv::kInfo, "mf_denoise frames=%d,raw_hdr_fusion frames=%d", bracket.burst, bracket.exposures);
+    if (bracket.burst >= 2 && (bracket.exposures == 2 || bracket.exposures == 3)) return KEL_NYXE_OK;
+    QV_REPORT_ERROR("Bad argument", "incorrect input array setting!");
+    return KEL_NYXE_ERR_INVALID_PARAM;
+}
+
+// Faces outside the frame cannot be measured.
+void check_faces(faceInfo& faces, const _tag_RAWImage& frame) {
+    for (int i = 0; i < faces.face_cnt; ++i) {
+        const __tag_rect& face = faces.rects[i];
+        if (face.left < 0 || face.top < 0 || face.right > frame.width || face.bottom > frame.height) faces.face_cnt = 0;
+    }
+}
+
+// Without a lens-shading grid the camera has applied the digital gain already: all gain counts as the sensor's.
+void take_over_gains(std::vector<_tag_RAWImage>& frames) {
+    for (_tag_RAWImage& frame : frames) {
+        frame.sensorGain = frame.totalGain;
+        frame.ispGain = 1;
+    }
+}
+
+void adjust_lsc_table(_tag_KEL_LenshadingTable& grid, float strength) {
+    if (!grid.enable_lsc) return;
+    const int points = std::clamp(grid.lsc_w * grid.lsc_h, 0, _tag_KEL_LenshadingTable::kMaxPoints);
+    for (auto& table : grid.table)
+        std::for_each_n(table, points, [=](float& gain) { gain = 1 - strength + strength * gain; });
+}
+
+// The sensors of a few camera modes settle a little below the black level that they report, except in the two darkest
+// frames.
+void adjust_blacklevel(std::vector<_tag_RAWImage>& frames, int red_and_blue, int green) {
+    const std::array<int, 4> channels = bayer_channels(frames[0].bayer);
+    for (std::size_t i = 2; i < frames.size(); ++i)
+        for (std::size_t position = 0; position < 4; ++position) {
+            const bool is_green = channels[position] == kGreenOnRed || channels[position] == kGreenOnBlue;
+            const int level = static_cast<int>(frames[i].black_level[position]) - (is_green ? green : red_and_blue);
+            frames[i].black_level[position] = static_cast<std::uint32_t>(std::clamp(level, 0, 1024));
+        }
+}
+
+void adjust_blacklevel(std::vector<_tag_RAWImage>& frames, const effect_param& tuning) {
+    const int mode = tuning.cameramode;
+    if (mode == 514) adjust_blacklevel(frames, 6, 2);
+    if (mode == 1625 || mode == 1633 || mode == 1634) adjust_blacklevel(frames, 0, tuning.green_bl_offset);
+}
+
+// Moves the leader of the middle exposure to position 1 and lets a brightened copy of it join the burst. Returns
+// whether it did.
+bool arrange_middle_exposure(std::vector<_tag_RAWImage>& frames, const Bracket& bracket, DSKMG_Param& param) {
+    if (bracket.exposures != 3) return false;
+    const auto first = frames.begin() + bracket.middle;
+    const auto burst = frames.end() - bracket.burst;
+    bool joined = false;
+    if (burst - first >= 2) {
+        std::vector<_tag_RAWImage> middle(first, burst);
+        joined = merge_middle_exposure(middle, *burst, frames.back(), param);
+        std::copy(middle.begin(), middle.end(), first);
+    }
+    std::rotate(frames.begin() + 1, first, first + 1);
+    return joined;
+}
+
+// Puts the sharpest frame of the burst first. Returns where it was.
+int choose_reference(std::vector<_tag_RAWImage>& burst, const CaptureTuning& tuning, const DSKMG_Param& param) {
+    constexpr int kCandidatesWithFaces = 3;
+    constexpr int kLeastKept = 3;
+    constexpr int kAllCandidates[] = {513, 2315, 2322, 2323, 2326, 2327, 2334, 2335, 2342};
+    const bool all = param.faceInfo.face_cnt == 0 || std::find(std::begin(kAllCandidates), std::end(kAllCandidates),
+                                                               param.cameramode) != std::end(kAllCandidates);
+    const int count = static_cast<int>(burst.size());
+    const int candidates = std::min(count, all ? tuning.max_mf_frames : kCandidatesWithFaces);
+    const int keep = std::min(count, std::max(count - tuning.frame_margin, kLeastKept));
+    const int reference = select_frames_1(burst, candidates, keep, param.faceInfo);
+    logPrint(PRAX_qv::kDebug, "valid_mf_frames=%d", count);
+    return reference;
+}
+
+// Points the record at a copy of its samples.
+void detach(_tag_RAWImage& frame, cv::Mat& copy) {
+    as_mat(frame).copyTo(copy);
+    frame.data = copy.ptr<std::uint16_t>();
+    frame.step = static_cast<std::int32_t>(copy.step);
+}
+
+} // namespace
+
+void bring_to_working_bits(std::vector<_tag_RAWImage>& frames) {
+    for (_tag_RAWImage& frame : frames) {
+        cv::Mat samples = as_mat(frame);
+        ConvertRawToCertainBit(samples, samples, frame.depth, kWorkingBits);
+        const int shift = kWorkingBits - frame.depth;
+        for (std::uint32_t& level : frame.black_level) level = shift >= 0 ? level << shift : level >> -shift;
+        frame.depth = kWorkingBits;
+    }
+}
+
+int preprocess(FrameSet& set, DSKMG_Param& param) {
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    std::vector<_tag_RAWImage>& frames = set.frames;
+    param.out_rect = {0, 0, frames[0].width, frames[0].height};
+    sort_by_exposure(frames);
+    if (param.cameramode == 2330)
+        for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
+    const Bracket bracket = measure_bracket(frames);
+    const int result = check_bracket(bracket);
+
+    if (!param.lensShading.enable_lsc) take_over_gains(frames);
+    check_faces(param.faceInfo, frames[0]);
+    set.tuning = config_ny_param(param, frames);
+    bring_to_working_bits(frames);
+    adjust_lsc_table(param.lensShading, set.tuning.lsc_strength);
+    adjust_blacklevel(frames, set.tuning);
+    if (result != KEL_NYXE_OK) return result;
+
+    const bool joined = arrange_middle_exposure(frames, bracket, param);
+    set.mf_frames.assign(frames.end() - bracket.burst - joined, frames.end());
+    const int reference = joined ? 0 : choose_reference(set.mf_frames, set.tuning, param);
+    set.reference_source = joined ? frames[1].data : set.mf_frames[0].data;
+    param.ref_idx = reference + 2;
+    logPrint(PRAX_qv::kDebug, "pDskaram->ref_idx=%d", param.ref_idx);
+
+    set.hdr_frames.assign(frames.begin(), frames.begin() + bracket.exposures - 1);
+    set.hdr_frames.push_back(set.mf_frames[0]);
+    detach(set.hdr_frames.back(), set.reference_copy);
+    if (param.ai_workmode == 1) detach(set.hdr_frames[set.hdr_frames.size() - 2], set.middle_copy);
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    return KEL_NYXE_OK;
+}
+
+} // namespace nyxe

@@ -1,0 +1,90 @@
+#include "nyxa/tone/equalise.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "base/parallel.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kLevels = 4096;
+constexpr int kFinestLevels = 65536; // the clip limit counts pixels for each of these
+
+using Curve = std::array<float, kLevels>;
+
+// What exceeds the limit at any level is spread evenly over all of them, which alone would leave the picture as it is.
+Curve tile_curve(const cv::Mat& tile, float clip_limit) {
+    std::array<int, kLevels> count{};
+    for (int y = 0; y < tile.rows; ++y) {
+        const auto* row = tile.ptr<std::int16_t>(y);
+        for (int x = 0; x < tile.cols; ++x) ++count[static_cast<std::size_t>(row[x])];
+    }
+    const auto total = static_cast<float>(tile.total());
+    const float limit = clip_limit * total / kFinestLevels;
+    float kept = 0;
+    for (const int pixels : count) kept += std::min(static_cast<float>(pixels), limit);
+    const float spread = (total - kept) / kLevels;
+
+    Curve curve;
+    float sum = 0;
+    for (std::size_t i = 0; i < kLevels; ++i) {
+        const float own = std::min(static_cast<float>(count[i]), limit) + spread;
+        curve[i] = (sum + own / 2) / total * kLevels; // the middle of the level
+        sum += own;
+    }
+    return curve;
+}
+
+// A position between the centres of two neighbouring tiles.
+struct Between {
+    std::size_t first;
+    std::size_t second;
+    float share; // of the second
+
+    Between(int position, int size, int tiles) {
+        const float at = std::clamp(
+            (static_cast<float>(position) + 0.5f) * static_cast<float>(tiles) / static_cast<float>(size) - 0.5f, 0.0f,
+            static_cast<float>(tiles - 1));
+        first = static_cast<std::size_t>(at);
+        second = std::min(first + 1, static_cast<std::size_t>(tiles - 1));
+        share = at - static_cast<float>(first);
+    }
+};
+
+} // namespace
+
+void equalise(cv::Mat& picture, float clip_limit, int tiles) {
+    const auto side = static_cast<std::size_t>(tiles);
+    std::vector<Curve> curves(side * side);
+    parallel_each(tiles * tiles, [&](int index) {
+        const int left = picture.cols * (index % tiles) / tiles, right = picture.cols * (index % tiles + 1) / tiles;
+        const int top = picture.rows * (index / tiles) / tiles, bottom = picture.rows * (index / tiles + 1) / tiles;
+        curves[static_cast<std::size_t>(index)] =
+            tile_curve(picture(cv::Range(top, bottom), cv::Range(left, right)), clip_limit);
+    });
+
+    std::vector<Between> columns;
+    for (int x = 0; x < picture.cols; ++x) columns.emplace_back(x, picture.cols, tiles);
+    parallel_rows(picture.rows, picture.cols, [&](int y) {
+        const Between down(y, picture.rows, tiles);
+        const Curve* upper = &curves[down.first * side];
+        const Curve* lower = &curves[down.second * side];
+        auto* row = picture.ptr<std::int16_t>(y);
+        for (int x = 0; x < picture.cols; ++x) {
+            const Between& across = columns[static_cast<std::size_t>(x)];
+            const auto level = static_cast<std::size_t>(row[x]);
+            const auto mix = [&](const Curve* curve) {
+                const float first = curve[across.first][level];
+                return first + across.share * (curve[across.second][level] - first);
+            };
+            const float above = mix(upper);
+            row[x] = static_cast<std::int16_t>(above + down.share * (mix(lower) - above));
+        }
+    });
+}
+
+} // namespace nyxe

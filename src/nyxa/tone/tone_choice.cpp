@@ -1,0 +1,127 @@
+#include "nyxa/tone/tone_choice.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "base/log.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr float kHighGain = 100;
+constexpr float kUsualOffset = 0.5f; // on top of what the scene asks for
+
+// Shares of the reference thumbnail by brightness. Their borders are soft: a wall that fills the picture must not
+// change the tone at once when it gets a little brighter.
+struct Brightness {
+    float low;      // dark, around 70 and below
+    float mid;      // well exposed, up to around 192
+    float over;     // close to white, from around 224 on
+    int dark_range; // the level that 90 % of the pixels stay at or below
+};
+
+Brightness measure(const cv::Mat& thumbnail) {
+    std::array<int, 256> count{};
+    for (int y = 0; y < thumbnail.rows; ++y) {
+        const auto* row = thumbnail.ptr<std::uint8_t>(y);
+        for (int x = 0; x < thumbnail.cols; ++x) ++count[row[x]];
+    }
+    const auto total = static_cast<float>(thumbnail.total());
+    const auto share_below = [&](float border, float softness) {
+        float sum = 0;
+        for (std::size_t i = 0; i < 256; ++i)
+            sum += static_cast<float>(count[i]) *
+                   std::clamp((border - static_cast<float>(i)) / (2 * softness) + 0.5f, 0.0f, 1.0f);
+        return sum / total;
+    };
+    int dark_range = 0;
+    for (int sum = count[0]; static_cast<float>(sum) < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)])
+        ++dark_range;
+    const float low = share_below(70.5f, 50);
+    return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
+}
+
+// A scene that is darker than this in spite of so much gain is truly dark.
+struct DarkLimits {
+    int dim_range;
+    float dim_gain;
+    float black_gain;
+    std::uint32_t lux_index;
+    int black_range;
+};
+
+DarkLimits dark_limits(int tune_mode) {
+    switch (tune_mode) {
+    case 2331:
+    case 514: return {35, 70, 80, 480, 28};
+    case 513:
+    case 2344: return {30, 128, 172, 520, 21};
+    default: return {30, 128, 172, 520, 28};
+    }
+}
+
+float base_offset(const Brightness& scene, const SceneLight& light) {
+    const float k = light.total_gain < kHighGain ? 3.0f : 3.5f;
+    const float offset = light.faces ? std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) +
+                                           scene.over + (0.8f * scene.low - 1.5f * scene.mid)
+                                     : scene.low - k * scene.mid + 2 * scene.over;
+    const float most = light.total_gain < kHighGain ? light.total_gain / -140 + 0.85f : light.total_gain / -600 + 0.7f;
+    return std::min(std::max(offset, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
+}
+
+int raised_tone_length(const Brightness& scene, const SceneLight& light, const effect_param& tuning) {
+    if (light.total_gain >= kHighGain) return tuning.tone_length;
+    int length =
+        std::max(tuning.tone_length, static_cast<int>((scene.low - 2 * scene.mid + light.total_gain / -300) * 20));
+    if (light.total_gain < 45) {
+        if (light.faces && scene.over >= 0.15f) length += static_cast<int>(scene.over * 25);
+        if (!light.faces && scene.low >= 0.65f) length += static_cast<int>(scene.low * 10);
+    }
+    return std::min(tuning.tone_length_max, length);
+}
+
+// 0 up to the limit, 1 from a quarter beyond it on.
+float beyond(float value, float limit) { return std::clamp(4 * (value / limit - 1), 0.0f, 1.0f); }
+
+// A truly dark scene is shown as dark as the reference exposure shows it: there is nothing to lift but noise.
+float limit_dark_scene(float offset, const Brightness& scene, const SceneLight& light, int tune_mode) {
+    const DarkLimits limits = dark_limits(tune_mode);
+    const auto range = static_cast<float>(std::max(scene.dark_range, 1));
+    const float black =
+        beyond(light.total_gain, limits.black_gain) * beyond(static_cast<float>(limits.black_range), range);
+    const float dim = light.lux_index < limits.lux_index ? 0
+                                                         : beyond(light.total_gain, limits.dim_gain) *
+                                                               beyond(static_cast<float>(limits.dim_range), range);
+    return offset - std::max(black, dim) * std::max(offset, 0.0f);
+}
+
+} // namespace
+
+ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
+    const Brightness scene = measure(light.thumbnail);
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr low=%f,mid=%f,over=%f", scene.low, scene.mid, scene.over);
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "dark_range=%d", scene.dark_range);
+
+    // The camera has already darkened the frame by this gain to keep its highlights.
+    const float drc = std::log2(light.adrc_gain);
+    ToneChoice choice;
+    choice.tone_length = raised_tone_length(scene, light, tuning) + std::min(static_cast<int>(drc * 5), 10);
+    choice.tone_contrast = tuning.tone_contrast + std::min(static_cast<int>(drc * 8), 15);
+    choice.hdr_bit_offset = base_offset(scene, light) + kUsualOffset +
+                            static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
+    choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.tune_mode);
+    choice.face_gamma = tuning.face_gamma;
+    if (light.faces && tuning.face_gamma_on != 0) {
+        const float lift =
+            std::clamp(95 / static_cast<float>(std::max(light.face_lum, 1)) + 2 * scene.over, 1.0f, 1.25f);
+        choice.face_gamma = std::pow(lift, tuning.face_gamma_exp);
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "face_gamma=%f", choice.face_gamma);
+    }
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit_offset=%f,eparam.tone_length=%d", choice.hdr_bit_offset,
+                      choice.tone_length);
+    return choice;
+}
+
+} // namespace nyxe

@@ -1,0 +1,147 @@
+#include "nyxa/tuning/tuning.h"
+
+#include <algorithm>
+
+#include "base/convert.h"
+#include "base/log.h"
+#include "nyxa/tuning/tuning_rules.h"
+
+namespace nyxe {
+
+namespace {
+
+using PRAX_qv::logPrint;
+
+constexpr int kNightScene = 6; // the scene mode that wants calm shadows
+
+bool is_one_of(int value, std::initializer_list<int> list) {
+    return std::find(list.begin(), list.end(), value) != list.end();
+}
+
+tuning::Scene measure(const DSKMG_Param& param, const std::vector<_tag_RAWImage>& frames) {
+    const _tag_RAWImage& last = frames.back();
+    const double total = truncate<std::int32_t>(last.totalGain);
+    tuning::Scene scene;
+    scene[tuning::G] = total;
+    scene[tuning::L] = static_cast<std::int32_t>(last.luxIndex);
+    scene[tuning::x] = last.sensorGain;
+    scene[tuning::gain] = last.totalGain;
+    scene[tuning::isp] = last.ispGain;
+    scene[tuning::first] = frames.front().totalGain;
+    scene[tuning::A0] = std::min(2 * total + 40, 85.0);
+    scene[tuning::s] = std::max((total - 64) / 100, 0.0);
+    scene[tuning::faces] = param.faceInfo.face_cnt != 0;
+    scene[tuning::plexo] = param.use_plexo != 0;
+    return scene;
+}
+
+bool calm_shadows(const DSKMG_Param& param) { return param.scene_mode == kNightScene || param.camerastate == 1; }
+
+void apply_base(const DSKMG_Param& param, const tuning::Scene& scene, const std::vector<_tag_RAWImage>& frames,
+                CaptureTuning& tuning) {
+    tuning.tune_mode = param.cameramode;
+    tuning.scene_mode = param.scene_mode;
+    for (const tuning::Rule& rule : tuning::base_rules()) rule.apply(scene, tuning);
+    const auto total = static_cast<float>(scene[tuning::G]);
+    if (total >= 65) {
+        const float longer = frames.back().shutter / frames[1].shutter;
+        tuning.lowlow_level = std::min(total / 15000.0f, 0.015f) * std::min(longer, 3.0f) + 0.01f;
+    }
+    if (calm_shadows(param)) {
+        const int lux = static_cast<int>(scene[tuning::L]);
+        tuning.ghost_base_thr = std::min(static_cast<int>(total) / 10 + lux / 100 + 12, 25);
+    }
+}
+
+void apply_mode(int cameramode, const tuning::Scene& scene, CaptureTuning& tuning) {
+    for (const tuning::ModeTuning& mode : tuning::mode_table())
+        if (std::find(mode.modes.begin(), mode.modes.end(), cameramode) != mode.modes.end())
+            for (const tuning::Rule& rule : mode.rules) rule.apply(scene, tuning);
+}
+
+// The cameras of these modes get darker the more gain they need, up to a point.
+int brightness_by_gain(double gain) {
+    const double curve = 0.03196 * gain * gain - 0.0001402 * gain * gain * gain - 2.03 * gain + 4.212;
+    return static_cast<int>(std::clamp(curve, -50.0, -10.0));
+}
+
+void apply_capture_state(int cameramode, const tuning::Scene& scene, CaptureTuning& tuning) {
+    const int share = std::clamp(tuning.ai_intensity, -8, 92);
+    tuning.ai_intensity = share + 8;
+    tuning.ai_intensity_low = std::clamp(tuning.ai_intensity_low, -5, 95) + 5;
+    const double gain = scene[tuning::x];
+    if (is_one_of(cameramode, {5400, 5404, 5410})) {
+        tuning.bright_ness = brightness_by_gain(gain);
+        tuning.ai_intensity = share - 2;
+    }
+    if (cameramode == 5400 && gain >= 48 && gain <= 128) tuning.ai_intensity = share - (gain <= 90 ? 12 : 7);
+    if (is_one_of(cameramode, {5380, 5383, 5386})) tuning.bright_ness += 10;
+    if (cameramode == 2330) tuning.ai_intensity = static_cast<int>(std::min(2 * scene[tuning::G] + 40, 70.0));
+}
+
+void apply_state(const DSKMG_Param& param, const tuning::Scene& scene, CaptureTuning& tuning) {
+    if (param.camerastate == 3) apply_capture_state(param.cameramode, scene, tuning);
+    if (param.camerastate == 2 && param.cameramode == 2330) {
+        tuning.sharpness = 50;
+        tuning.bright_ness = -30;
+    }
+    if (calm_shadows(param)) {
+        tuning.bright_ness = static_cast<int>(std::clamp(490 - scene[tuning::L], -10.0, 0.0));
+        tuning.tone_length = 8;
+    }
+}
+
+// The caller's own values, in the order in which he hands them over.
+void apply_overrides(const user_param& user, CaptureTuning& tuning) {
+    constexpr int kNoLimit = std::numeric_limits<int>::max();
+    constexpr struct {
+        std::int32_t effect_param::*field;
+        int low, high;
+    } kFields[] = {{&effect_param::bright_ness, -100, 100},         {&effect_param::curve_shadow, -100, kNoLimit},
+                   {&effect_param::curve_gamma, -100, kNoLimit},    {&effect_param::curve_highlight, -100, kNoLimit},
+                   {&effect_param::curve_contrast, -100, kNoLimit}, {&effect_param::tone_contrast, -100, kNoLimit},
+                   {&effect_param::tone_length, -100, kNoLimit},    {&effect_param::ai_intensity, 0, 100},
+                   {&effect_param::ai_intensity_low, 0, 100},       {&effect_param::sharpness, 0, 99},
+                   {&effect_param::green_bl_offset, 0, 16}};
+    if (user.present == 0) return;
+    for (std::size_t i = 0; i < std::size(kFields); ++i) {
+        const int word = user.words[i];
+        if (word >= kFields[i].low && word <= kFields[i].high) tuning.*kFields[i].field = word;
+    }
+}
+
+void log_tuning(const CaptureTuning& t, int lux) {
+    logPrint(PRAX_qv::kInfo, "eparam->tone_length=%d,eparam->ai_intensity=%d,eparam->sharpness=%d", t.tone_length,
+             t.ai_intensity, t.sharpness);
+    logPrint(PRAX_qv::kInfo, "eparam->bright_ness=%d,eparam->curve_shadow=%d,eparam->curve_highlight=%d", t.bright_ness,
+             t.curve_shadow, t.curve_highlight);
+    logPrint(PRAX_qv::kInfo, "eparam->curve_contrast=%d,eparam->tone_contrast=%d,eparam->ai_intensity_low=%d",
+             t.curve_contrast, t.tone_contrast, t.ai_intensity_low);
+    logPrint(PRAX_qv::kInfo, "luxindex=%d", lux);
+    if (is_one_of(t.cameramode, {5381, 5382}))
+        logPrint(PRAX_qv::kDebug, "luxindex=%d,purple_reduce_low=%d", lux, t.purple_reduce_low);
+    logPrint(PRAX_qv::kInfo, "sharpness=%d", t.sharpness);
+}
+
+} // namespace
+
+CaptureTuning config_ny_param(const DSKMG_Param& param, std::vector<_tag_RAWImage>& frames) {
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    const tuning::Scene scene = measure(param, frames);
+    CaptureTuning tuning;
+    tuning.cameramode = param.cameramode;
+    tuning.demosaic_mode = param.camerastate != 3 && param.camerastate != 6;
+    tuning.aux_scale1 = 1;
+    tuning.aux_scale2 = 1;
+    apply_base(param, scene, frames, tuning);
+    apply_mode(param.cameramode, scene, tuning);
+    apply_state(param, scene, tuning);
+    apply_overrides(param.user_param, tuning);
+    if (is_one_of(param.cameramode, {5377, 5378, 5379, 5389, 5390}))
+        for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
+    log_tuning(tuning, static_cast<int>(scene[tuning::L]));
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    return tuning;
+}
+
+} // namespace nyxe

@@ -1,0 +1,86 @@
+// The GPU side of one merge context: device, queue and kernels. Contexts share nothing, so two of them may run at
+// the same time.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "ocl/device.h"
+#include "ocl/kernel_pack.h"
+
+namespace nyxe::ocl {
+
+class OclMem;
+
+// Work items: along the row, and rows. Nothing is launched when one of them is not positive.
+struct WorkSize {
+    int x;
+    int y = 1;
+};
+constexpr WorkSize kAnyLocalSize = {0, 0};
+
+// The first failure of a run is kept, and later launches do nothing. So stages launch one kernel after the other
+// without a check, and whoever needs to know asks status().
+class OclEnv {
+public:
+    // Null, after logging why, when this device cannot run the merge: no OpenCL, or no kernel pack made for it.
+    static std::unique_ptr<OclEnv> OclEnvCreate();
+    ~OclEnv();
+
+    OclEnv(const OclEnv&) = delete;
+    OclEnv& operator=(const OclEnv&) = delete;
+
+    // Sets the arguments in order and enqueues the kernel. An OclMem passes its buffer; anything else is passed by
+    // value and must have the type that the kernel declares (int, float, cl_float4, ...; an image as cl_mem).
+    // `launcher` names the operation in error messages.
+    template <class... Arguments>
+    void launch(const char* kernel, const char* launcher, WorkSize global, WorkSize local,
+                const Arguments&... arguments) {
+        cl_kernel handle = begin_launch(kernel);
+        if (handle == nullptr) return;
+        cl_uint index = 0;
+        cl_int status = CL_SUCCESS;
+        ((status = status != CL_SUCCESS ? status : set_argument(handle, index++, arguments)), ...);
+        enqueue(handle, launcher, status, global, local);
+    }
+
+    // Waits for everything that was enqueued.
+    void finish();
+
+    // Logs a failure under the name of its operation and keeps the first one.
+    void report(const char* operation, cl_int status);
+    cl_int status() const { return status_; }
+    bool failed() const { return status_ != CL_SUCCESS; }
+    void clear_status() { status_ = CL_SUCCESS; }
+
+    const Api& api() const { return *api_; }
+    const Device& device() const { return device_; }
+    cl_context context() const { return context_; }
+    cl_command_queue queue() const { return queue_; }
+
+private:
+    OclEnv() = default;
+    bool open();
+    bool build_programs(const KernelPack& pack);
+    bool Ocl_BuildProgram(const PackedProgram& packed);
+
+    cl_kernel begin_launch(const char* kernel);
+    bool takes_local_size(cl_kernel kernel, WorkSize global, WorkSize local) const;
+    void enqueue(cl_kernel kernel, const char* launcher, cl_int argument_status, WorkSize global, WorkSize local);
+    cl_int set_argument(cl_kernel kernel, cl_uint index, const OclMem& memory);
+    template <class Value> cl_int set_argument(cl_kernel kernel, cl_uint index, const Value& value) {
+        return api_->clSetKernelArg(kernel, index, sizeof(value), &value);
+    }
+
+    std::shared_ptr<const Api> api_;
+    Device device_;
+    cl_context context_ = nullptr;
+    cl_command_queue queue_ = nullptr;
+    std::vector<cl_program> programs_;
+    std::unordered_map<std::string, cl_kernel> kernels_;
+    cl_int status_ = CL_SUCCESS;
+};
+
+} // namespace nyxe::ocl

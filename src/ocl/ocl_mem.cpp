@@ -1,0 +1,192 @@
+#include "ocl/ocl_mem.h"
+
+namespace nyxe::ocl {
+
+struct OclMem::Memory {
+    std::shared_ptr<const Memory> parent; // of a view from an offset on
+    const Api* api = nullptr;             // outlived by the environment
+    cl_mem buffer = nullptr;
+    cl_mem image = nullptr;
+    std::size_t size = 0;
+    bool over_host = false;
+    bool image_apart = false; // the image has memory of its own
+
+    Memory(const Api& table, std::size_t bytes) : api(&table), size(bytes) {}
+    Memory(const Memory&) = delete;
+    Memory& operator=(const Memory&) = delete;
+    ~Memory() {
+        for (cl_mem object : {image, buffer}) {
+            if (object == nullptr) continue;
+            if (const cl_int status = api->clReleaseMemObject(object); status != CL_SUCCESS)
+                log_error("clReleaseMemObject", status);
+        }
+    }
+};
+
+OclMem OclMem::with_geometry(int rows, int cols, int pitch, Elem element) {
+    OclMem memory;
+    memory.cols = cols;
+    memory.rows = rows;
+    memory.pitch = pitch;
+    memory.elemCode = element;
+    return memory;
+}
+
+cl_mem OclMem::buffer() const { return memory_ != nullptr ? memory_->buffer : nullptr; }
+cl_mem OclMem::image() const { return memory_ != nullptr ? memory_->image : nullptr; }
+bool OclMem::over_host_memory() const { return memory_ != nullptr && memory_->over_host; }
+
+OclMem OclMem::OclMemCreate(OclEnv& env, int rows, int cols, Elem element) {
+    OclMem result = with_geometry(rows, cols, row_pitch(cols), element);
+    if (env.failed()) return {};
+    auto memory = std::make_shared<Memory>(env.api(), result.byte_size());
+    cl_int status = CL_SUCCESS;
+    memory->buffer = env.api().clCreateBuffer(env.context(), CL_MEM_READ_WRITE | CL_MEM_ALLOC_HOST_PTR, memory->size,
+                                              nullptr, &status);
+    if (memory->buffer == nullptr) {
+        env.report("ERR:CL_MEMORY_TYPE_BUFFER", status);
+        return {};
+    }
+    result.memory_ = std::move(memory);
+    return result;
+}
+
+OclMem OclMem::create_with_image(OclEnv& env, int rows, int cols) {
+    constexpr const char* kOperation = "ERR:CL_MEMORY_TYPE_BUFFER2IMAGE";
+    const Api& api = env.api();
+    cl_uint alignment = 0; // in pixels; 0 where the device makes no images over buffers
+    cl_int status =
+        api.clGetDeviceInfo(env.device().id, CL_DEVICE_IMAGE_PITCH_ALIGNMENT, sizeof(alignment), &alignment, nullptr);
+    if (status != CL_SUCCESS) {
+        env.report(kOperation, status);
+        return {};
+    }
+    const int step = alignment > 0 ? static_cast<int>(alignment) : 1;
+    const int pitch = (cols + step - 1) / step * step * 4;
+    OclMem result = OclMemCreate(env, rows, pitch, Elem::kI16);
+    if (!result) return {};
+    result.cols = cols;
+    result.pitch = pitch;
+
+    const cl_image_format format = {CL_RGBA, CL_SIGNED_INT16};
+    cl_image_desc shape = {};
+    shape.image_type = CL_MEM_OBJECT_IMAGE2D;
+    shape.image_width = static_cast<std::size_t>(cols);
+    shape.image_height = static_cast<std::size_t>(rows);
+    result.memory_->image_apart = alignment == 0;
+    if (!result.memory_->image_apart) {
+        shape.image_row_pitch = static_cast<std::size_t>(pitch) * sizeof(cl_short);
+        shape.buffer = result.buffer();
+    }
+    result.memory_->image = api.clCreateImage(env.context(), CL_MEM_READ_WRITE, &format, &shape, nullptr, &status);
+    if (result.memory_->image == nullptr) {
+        env.report(kOperation, status);
+        return {};
+    }
+    return result;
+}
+
+void OclMem::update_image(OclEnv& env) const {
+    if (env.failed() || memory_ == nullptr || !memory_->image_apart) return;
+    const std::size_t origin[3] = {};
+    const std::size_t region[3] = {static_cast<std::size_t>(cols), static_cast<std::size_t>(rows), 1};
+    const cl_int status =
+        env.api().clEnqueueCopyBufferToImage(env.queue(), buffer(), image(), 0, origin, region, 0, nullptr, nullptr);
+    if (status != CL_SUCCESS) env.report("clEnqueueCopyBufferToImage", status);
+}
+
+OclMem OclMem::over_host(OclEnv& env, void* host, int fd, int rows, int cols, Elem element) {
+    if (host == nullptr || fd <= 0) return OclMemCreate(env, rows, cols, element);
+    if (env.failed()) return {};
+    OclMem result = with_geometry(rows, cols, cols, element);
+    auto memory = std::make_shared<Memory>(env.api(), result.byte_size());
+    memory->over_host = true;
+    cl_int status = CL_SUCCESS;
+    if (env.device().vendor == Vendor::kQualcomm) {
+        cl_mem_ion_host_ptr shared = {};
+        shared.ext_host_ptr.allocation_type = CL_MEM_ION_HOST_PTR_QCOM;
+        shared.ext_host_ptr.host_cache_policy = CL_MEM_HOST_IOCOHERENT_QCOM;
+        shared.ion_filedesc = fd;
+        shared.ion_hostptr = host;
+        memory->buffer = env.api().clCreateBuffer(env.context(), CL_MEM_USE_HOST_PTR | CL_MEM_EXT_HOST_PTR_QCOM,
+                                                  memory->size, &shared, &status);
+    } else {
+        memory->buffer = env.api().clCreateBuffer(env.context(), CL_MEM_READ_WRITE | CL_MEM_USE_HOST_PTR, memory->size,
+                                                  host, &status);
+    }
+    if (memory->buffer == nullptr) {
+        env.report("ERR:CL_MEMORY_TYPE_ION_BUFFER", status);
+        return {};
+    }
+    result.memory_ = std::move(memory);
+    return result;
+}
+
+OclMem OclMem::viewed_as(OclEnv& env, int rows_, int cols_, Elem element, std::size_t offset) const {
+    if (memory_ == nullptr) return {};
+    OclMem view = with_geometry(rows_, cols_, row_pitch(cols_), element);
+    if (offset + view.byte_size() > memory_->size) {
+        env.report("clCreateSubBuffer", CL_INVALID_BUFFER_SIZE);
+        return {};
+    }
+    if (offset == 0) {
+        view.memory_ = memory_;
+        return view;
+    }
+    auto part = std::make_shared<Memory>(env.api(), view.byte_size());
+    const cl_buffer_region region = {offset, part->size};
+    cl_int status = CL_SUCCESS;
+    part->buffer =
+        env.api().clCreateSubBuffer(memory_->buffer, CL_MEM_READ_WRITE, CL_BUFFER_CREATE_TYPE_REGION, &region, &status);
+    if (part->buffer == nullptr) {
+        env.report("clCreateSubBuffer", status);
+        return {};
+    }
+    part->parent = memory_;
+    view.memory_ = std::move(part);
+    return view;
+}
+
+void OclMem::OclMemRead(OclEnv& env, void* host, std::size_t host_pitch) const {
+    if (env.failed() || memory_ == nullptr) return;
+    const std::size_t origin[3] = {};
+    const std::size_t region[3] = {static_cast<std::size_t>(cols) * bytes_of(elemCode), static_cast<std::size_t>(rows),
+                                   1};
+    const std::size_t row = static_cast<std::size_t>(pitch) * bytes_of(elemCode);
+    const cl_int status = env.api().clEnqueueReadBufferRect(env.queue(), buffer(), CL_TRUE, origin, origin, region, row,
+                                                            0, host_pitch, 0, host, 0, nullptr, nullptr);
+    if (status != CL_SUCCESS) env.report("clEnqueueReadBuffer", status);
+}
+
+void OclMem::OclMemWrite(OclEnv& env, const void* host, std::size_t host_pitch) const {
+    if (env.failed() || memory_ == nullptr) return;
+    const std::size_t origin[3] = {};
+    const std::size_t region[3] = {static_cast<std::size_t>(cols) * bytes_of(elemCode), static_cast<std::size_t>(rows),
+                                   1};
+    const std::size_t row = static_cast<std::size_t>(pitch) * bytes_of(elemCode);
+    const cl_int status = env.api().clEnqueueWriteBufferRect(env.queue(), buffer(), CL_TRUE, origin, origin, region,
+                                                             row, 0, host_pitch, 0, host, 0, nullptr, nullptr);
+    if (status != CL_SUCCESS) env.report("clEnqueueWriteBuffer", status);
+}
+
+void OclMem::publish_to_host(OclEnv& env) const {
+    if (env.failed() || !over_host_memory()) return;
+    cl_int status = CL_SUCCESS;
+    void* mapped = env.api().clEnqueueMapBuffer(env.queue(), buffer(), CL_TRUE, CL_MAP_READ, 0, memory_->size, 0,
+                                                nullptr, nullptr, &status);
+    if (mapped == nullptr) {
+        env.report("clEnqueueMapBuffer", status);
+        return;
+    }
+    status = env.api().clEnqueueUnmapMemObject(env.queue(), buffer(), mapped, 0, nullptr, nullptr);
+    if (status != CL_SUCCESS) env.report("clEnqueueUnmapMemObject", status);
+    env.finish();
+}
+
+void ensure_size(OclEnv& env, OclMem& memory, int rows, int cols, Elem element) {
+    if (memory && memory.rows == rows && memory.cols == cols && memory.elemCode == element) return;
+    memory = {}; // first give back the old one
+    memory = OclMem::OclMemCreate(env, rows, cols, element);
+}
+
+} // namespace nyxe::ocl

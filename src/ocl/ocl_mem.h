@@ -1,0 +1,70 @@
+// Images in GPU memory.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "ocl/ocl_env.h"
+
+namespace nyxe::ocl {
+
+// The low four bits are the bytes of an element.
+enum class Elem : int { kF32 = 20, kI32 = 36, kU16 = 50, kI16 = 66, kU8 = 81 };
+constexpr int bytes_of(Elem element) { return static_cast<int>(element) & 15; }
+
+// The geometry of an image and a share in the memory behind it. Copies and views share the memory, and the last of
+// them releases it. An interleaved image of k components counts k elements a pixel.
+class OclMem {
+public:
+    int cols = 0;
+    int rows = 0;
+    int pitch = 0; // elements between rows: row_pitch(cols), or `cols` itself over the caller's memory
+    Elem elemCode = Elem::kI16;
+
+    OclMem() = default;
+
+    // Rows end so that vectors of eight whole pixels fit, with one, two or three elements each.
+    static constexpr int row_pitch(int cols) { return (cols + 47) / 48 * 48; }
+
+    // Memory of the device's own. Failures go to env.report(), and the record is then empty.
+    static OclMem OclMemCreate(OclEnv& env, int rows, int cols, Elem element);
+
+    // The same memory seen as a 2-D image too, of `cols` pixels with four 16-bit channels; pitch counts channels.
+    static OclMem create_with_image(OclEnv& env, int rows, int cols);
+
+    // Lets the image show what kernels wrote to the buffer; devices without images over buffers need a copy for it.
+    void update_image(OclEnv& env) const;
+
+    // The caller's memory, used in place where `fd` (above 0) names it as shared; else memory of the device's own.
+    static OclMem over_host(OclEnv& env, void* host, int fd, int rows, int cols, Elem element);
+
+    // This memory as an image of another geometry, from `offset` bytes on (a multiple of the device's buffer
+    // alignment).
+    OclMem viewed_as(OclEnv& env, int rows, int cols, Elem element, std::size_t offset = 0) const;
+
+    explicit operator bool() const { return memory_ != nullptr; }
+    std::size_t byte_size() const { return static_cast<std::size_t>(pitch) * rows * bytes_of(elemCode); }
+    cl_mem buffer() const;
+    cl_mem image() const;
+    bool over_host_memory() const;
+
+    // Blocking transfers of whole rows, `host_pitch` bytes apart on the host.
+    void OclMemRead(OclEnv& env, void* host, std::size_t host_pitch) const;
+    void OclMemWrite(OclEnv& env, const void* host, std::size_t host_pitch) const;
+
+    // Makes what the GPU wrote to the caller's memory visible to the processor.
+    void publish_to_host(OclEnv& env) const;
+
+private:
+    struct Memory;
+
+    static OclMem with_geometry(int rows, int cols, int pitch, Elem element);
+
+    std::shared_ptr<Memory> memory_;
+};
+
+// Keeps `memory` when it has this size and makes it anew otherwise.
+void ensure_size(OclEnv& env, OclMem& memory, int rows, int cols, Elem element);
+
+} // namespace nyxe::ocl

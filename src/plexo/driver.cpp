@@ -1,0 +1,95 @@
+#include "plexo/driver.h"
+
+#include <cmath>
+#include <vector>
+
+#include "plexo/stages.h"
+
+namespace nyxe::plexo {
+namespace {
+
+constexpr int kFullWeight = 1024; // of a frame in the accumulator
+
+void OclMfUploadLscTable(OclMfState& state) {
+    const plexo_tuning& param = state.param;
+    const int points = param.lscRows * param.lscCols;
+    std::vector<float> table(4 * static_cast<std::size_t>(points));
+    for (int point = 0; point < points; ++point)
+        for (int position = 0; position < 4; ++position) table[4 * point + position] = param.lscPlane[position][point];
+    ensure_size(state.env, state.lscTable, param.lscRows, 4 * param.lscCols, Elem::kF32);
+    state.lscTable.OclMemWrite(state.env, table.data(), 4 * sizeof(float) * param.lscCols);
+}
+
+void lens_shade_kernel_ocl(OclMfState& state) {
+    const plexo_tuning& param = state.param;
+    const float xmul = static_cast<float>(param.lscCols - 1) / static_cast<float>(param.halfCols);
+    const float ymul = static_cast<float>(param.lscRows - 1) / static_cast<float>(param.halfRows);
+    constexpr int kNoBorder = 0;
+    ensure_size(state.env, state.lscMap, param.halfRows, 4 * param.halfCols, Elem::kI16);
+    state.env.launch("Knl_lenshade", "lens_shade_kernel_ocl", {param.halfCols, param.halfRows}, {256, 1},
+                     state.lscTable, state.lscTable.pitch, state.lscMap, state.lscMap.pitch, param.halfCols,
+                     param.halfRows, xmul, ymul, kNoBorder, kNoBorder);
+}
+
+void start_accumulator(OclMfState& state) {
+    const OclMem& yuv = state.yuvRef;
+    const WorkSize pixels = {yuv.cols / 3, yuv.rows};
+    state.env.launch("Knl_Fusion_1", "Fusion_1_kernel_ocl", pixels, {64, 8}, yuv, yuv.pitch, state.accum,
+                     state.accum.pitch, pixels.x, pixels.y);
+}
+
+void demosaic(OclMfState& state) {
+    if (state.param.demosaic == 0)
+        OclDemosaicPPG(state);
+    else
+        OclDemosaicAHD(state);
+    Ocl_BGR2YUV(state);
+}
+
+} // namespace
+
+void OclMfInit(OclMfState& state) {
+    OclMfAllocBuffers(state);
+    if (!state.param.lscEnable) return;
+    OclMfUploadLscTable(state);
+    lens_shade_kernel_ocl(state);
+}
+
+void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef) {
+    const plexo_tuning& param = state.param;
+    state.isRef = isRef;
+    state.input = OclMem::over_host(state.env, frame, fd, param.rows, param.cols, Elem::kI16);
+    if (!state.input.over_host_memory()) state.input.OclMemWrite(state.env, frame, sizeof(std::uint16_t) * param.cols);
+
+    Luminary_kernel_ocl(state);
+    demosaic(state);
+    if (isRef) {
+        OclFlowPrepareRef(state);
+        expect_noise(state, 1);
+        state.noise_measured = false;
+        start_accumulator(state);
+    } else {
+        OclCalGrayImg(state);
+        OclDenseFlow(state);
+        warp_diff_kernel_ocl(state);
+    }
+    state.env.finish();
+    state.input = {};
+}
+
+void OclNormalize(OclMfState& state, void* output, int fd, int merged) {
+    const plexo_tuning& param = state.param;
+    state.output = OclMem::over_host(state.env, output, fd, param.rows, 3 * param.cols, Elem::kU16);
+    // The accumulator holds 14-bit values, the output has the depth of the frames.
+    const int norm = static_cast<int>(std::lround(double{kFullWeight} * merged * kFullRange / param.whiteLevel));
+    state.env.launch("Knl_Normalize", "OclNormalize", {(param.cols + 7) / 8, param.rows}, {64, 16}, state.accum,
+                     state.accum.pitch, state.output, state.output.pitch, param.whiteLevel, norm);
+    state.env.finish();
+    if (state.output.over_host_memory())
+        state.output.publish_to_host(state.env);
+    else
+        state.output.OclMemRead(state.env, output, 3 * sizeof(std::uint16_t) * param.cols);
+    state.output = {};
+}
+
+} // namespace nyxe::plexo

@@ -1,0 +1,18 @@
+// One run on the GPU: the frames in, the reference first, and the merged picture out.
+#pragma once
+
+#include "plexo/ocl_state.h"
+
+namespace nyxe::plexo {
+
+// Makes the images and the lens-shading map that state.param asks for.
+void OclMfInit(OclMfState& state);
+
+// Merges one frame, tight rows of 16-bit samples, which are normalised in place when `fd` is above 0. When it returns,
+// the GPU no longer uses the memory.
+void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef);
+
+// Writes B, G, R after `merged` frames.
+void OclNormalize(OclMfState& state, void* output, int fd, int merged);
+
+} // namespace nyxe::plexo

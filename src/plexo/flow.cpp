@@ -1,0 +1,186 @@
+// The motion of a frame against the reference: image pyramids and, from the coarsest level to the finest, a patch
+// search that starts where the level before ended.
+#include "plexo/image_ops.h"
+#include "plexo/stages.h"
+
+namespace nyxe::plexo {
+namespace {
+
+constexpr int kFinest = plexo_tuning::finestLevel;
+constexpr int kSearches = 2; // forward and backward, which share the descent's steps
+
+// One level of the search. Patches start every `patch_stride` pixels.
+struct Level {
+    int index;
+    int w, h, p; // of the reference's image
+    int ws, hs;  // patches in a row, and rows of them
+    PatchGeometry patch;
+
+    Level(const OclMfState& state, int level) : index(level), patch(plexo_tuning::patches(level)) {
+        const OclMem& image = state.pyrRef[level];
+        w = image.cols;
+        h = image.rows;
+        p = image.pitch;
+        ws = (w - patch.patch_size) / patch.patch_stride + 1;
+        hs = (h - patch.patch_size) / patch.patch_stride + 1;
+    }
+};
+
+// A sweep along a line of patches is one work item, so there are few of them. A processor wants each in a group of
+// its own, a GPU several together.
+WorkSize lines(const OclEnv& env, int wanted) { return {env.device().vendor == ocl::Vendor::kPocl ? 1 : wanted, 1}; }
+
+const OclMem& resize_to_level(OclMfState& state, const OclMem& gray, std::array<OclMem, kMaxLevels>& pyramid,
+                              int level) {
+    const OclMem& finer = level == kFinest ? gray : pyramid[level - 1];
+    const int shift = level == kFinest ? kFinest : 1;
+    ensure_size(state.env, pyramid[level], finer.rows >> shift, finer.cols >> shift, Elem::kU8);
+    // Sizes stay the same as long as these images live, and so do the tables.
+    if (!state.areaOfs[level])
+        OclAreaResizeTables(state.env, finer, pyramid[level], state.areaOfs[level], state.areaMap[level],
+                            state.areaAlpha[level]);
+    OclResizeAREA(state.env, finer, pyramid[level],
+                  {state.areaOfs[level], state.areaMap[level], state.areaAlpha[level]});
+    return pyramid[level];
+}
+
+void OclBuildRefPyramid(OclMfState& state) {
+    OclEnv& env = state.env;
+    for (int level = kFinest; level <= state.param.levels; ++level) {
+        const OclMem& image = resize_to_level(state, state.grayRef, state.pyrRef, level);
+        ensure_size(env, state.gradX[level], image.rows, image.cols, Elem::kI16);
+        ensure_size(env, state.gradY[level], image.rows, image.cols, Elem::kI16);
+        ensure_size(env, state.flowLevel[level], image.rows, 2 * image.cols, Elem::kF32);
+        OclSpatialGradient(env, image, state.gradX[level], state.gradY[level]);
+    }
+    // The finest level has the most patches; the others use the same memory.
+    const Level finest(state, kFinest);
+    ensure_size(env, state.patchFlow, finest.hs, 2 * finest.ws, Elem::kF32);
+    ensure_size(env, state.patchCost, finest.hs, finest.ws, Elem::kF32);
+    for (OclMem& sums : state.tensorAux) ensure_size(env, sums, finest.h, finest.ws, Elem::kF32);
+}
+
+void OclBuildCurPyramid(OclMfState& state) {
+    for (int level = kFinest; level <= state.param.levels; ++level) {
+        const OclMem& image = resize_to_level(state, state.grayCur, state.pyrCur, level);
+        const int border = plexo_tuning::patches(level).border_size;
+        ensure_size(state.env, state.pyrCurBorder[level], image.rows + 2 * border, image.cols + 2 * border, Elem::kU8);
+        OclCopyMakerBorder(state.env, image, state.pyrCurBorder[level], border);
+    }
+}
+
+void OclprecomputeStructureTensor(OclMfState& state, const Level& level) {
+    constexpr const char* kName = "OclprecomputeStructureTensor";
+    OclEnv& env = state.env;
+    const PatchGeometry& patch = level.patch;
+    const int l = level.index;
+    const std::array<OclMem, 5>& aux = state.tensorAux;
+    for (auto* sums : {&state.tensorXX, &state.tensorYY, &state.tensorXY, &state.tensorX, &state.tensorY})
+        ensure_size(env, (*sums)[l], level.hs, level.ws, Elem::kF32);
+
+    env.launch("Knl_precomputeStructureTensor_hor", kName, {level.h}, lines(env, 16), state.gradX[l], state.gradY[l],
+               level.w, level.h, state.gradX[l].pitch, level.ws, aux[0], aux[1], aux[2], aux[3], aux[4],
+               patch.patch_size, patch.patch_stride, patch.patch_size_half, patch.border_size);
+    env.launch("Knl_precomputeStructureTensor_ver", kName, {level.ws}, lines(env, 16), aux[0], aux[1], aux[2], aux[3],
+               aux[4], level.w, level.h, state.gradX[l].pitch, level.ws, state.tensorXX[l], state.tensorYY[l],
+               state.tensorXY[l], state.tensorX[l], state.tensorY[l], patch.patch_size, patch.patch_stride,
+               patch.patch_size_half, patch.border_size);
+}
+
+// The full search: good candidates spread along the rows, then each patch descends to its own minimum; to the right
+// first, then to the left.
+void OclPatchInverseSearch(OclMfState& state, const Level& level) {
+    constexpr const char* kName = "OclPatchInverseSearch";
+    constexpr int kSteps = plexo_tuning::descentIters / kSearches;
+    OclEnv& env = state.env;
+    const PatchGeometry& patch = level.patch;
+    const int l = level.index;
+    const OclMem& U = state.flowLevel[l];
+    const OclMem& I0 = state.pyrRef[l];
+    const OclMem& I1 = state.pyrCurBorder[l];
+    const OclMem& S = state.patchFlow;
+    const int s_pitch = 2 * level.ws;
+
+    env.launch("Knl_patch_inverse_search_fwd_1", kName, {level.hs}, lines(env, 16), U, I0, I1, U.pitch, I1.pitch,
+               level.w, level.h, level.p, level.ws, level.hs, S, patch.patch_size, patch.patch_stride,
+               patch.patch_size_half, patch.border_size);
+    env.launch("Knl_patch_inverse_search_fwd_2", kName, {level.ws, level.hs}, lines(env, 16), U, I0, I1, state.gradX[l],
+               state.gradY[l], state.tensorXX[l], state.tensorYY[l], state.tensorXY[l], state.tensorX[l],
+               state.tensorY[l], U.pitch, I1.pitch, level.w, level.h, level.p, level.ws, level.hs, kSteps, S,
+               patch.patch_size, patch.patch_stride, patch.patch_size_half, patch.border_size);
+    env.launch("Knl_patch_inverse_search_bwd_1", kName, {level.hs}, lines(env, 16), I0, I1, level.w, level.h, level.p,
+               level.ws, level.hs, S, I1.pitch, s_pitch, patch.patch_size, patch.patch_stride, patch.patch_size_half,
+               patch.border_size);
+    env.launch("Knl_patch_inverse_search_bwd_2", kName, {level.ws, level.hs}, lines(env, 16), I0, I1, state.gradX[l],
+               state.gradY[l], state.tensorXX[l], state.tensorYY[l], state.tensorXY[l], state.tensorX[l],
+               state.tensorY[l], level.w, level.h, level.p, level.ws, level.hs, kSteps, S, I1.pitch, s_pitch,
+               patch.patch_size, patch.patch_stride, patch.patch_size_half, patch.border_size);
+}
+
+// The search of the finest level: candidates spread along rows and columns, and each patch settles nearby at the end.
+void OclPatchInverseSearch0(OclMfState& state, const Level& level) {
+    constexpr const char* kName = "OclPatchInverseSearch";
+    OclEnv& env = state.env;
+    const PatchGeometry& patch = level.patch;
+    const OclMem& U = state.flowLevel[level.index];
+    const OclMem& I0 = state.pyrRef[level.index];
+    const OclMem& I1 = state.pyrCurBorder[level.index];
+    const int s_pitch = 2 * level.ws;
+
+    const auto forward = [&](const char* kernel, int count, int local) {
+        env.launch(kernel, kName, {count}, lines(env, local), U, I0, I1, U.pitch, I1.pitch, level.w, level.h, level.p,
+                   level.ws, level.hs, state.patchFlow, state.patchCost, patch.patch_size, patch.patch_stride,
+                   patch.patch_size_half, patch.border_size);
+    };
+    const auto backward = [&](const char* kernel, int count) {
+        env.launch(kernel, kName, {count}, lines(env, 16), I0, I1, level.w, level.h, level.p, level.ws, level.hs,
+                   state.patchFlow, state.patchCost, I1.pitch, s_pitch, patch.patch_size, patch.patch_stride,
+                   patch.patch_size_half, patch.border_size);
+    };
+    forward("Knl_patch_inverse_search_fwd0_1", level.hs, 8);
+    backward("Knl_patch_inverse_search_bwd_ver", level.ws);
+    forward("Knl_patch_inverse_search_fwd_ver", level.ws, 16);
+    backward("Knl_patch_inverse_search_bwd0_1", level.hs);
+}
+
+void OclDensification(OclMfState& state, const Level& level) {
+    const PatchGeometry& patch = level.patch;
+    const OclMem& U = state.flowLevel[level.index];
+    state.env.launch("Knl_densification", "OclDensification", {level.w, level.h}, {32, 8}, state.patchFlow,
+                     state.pyrRef[level.index], state.pyrCur[level.index], level.w, level.h, level.p, level.ws, U,
+                     U.pitch, patch.patch_size, patch.patch_stride, patch.patch_size_half, patch.border_size);
+}
+
+} // namespace
+
+void OclFlowPrepareRef(OclMfState& state) {
+    if (state.param.levels < kFinest) return;
+    OclCalGrayImg(state);
+    OclBuildRefPyramid(state);
+    for (int level = kFinest; level <= state.param.levels; ++level)
+        if (!plexo_tuning::patches(level).searchMode) OclprecomputeStructureTensor(state, Level(state, level));
+}
+
+void OclDenseFlow(OclMfState& state) {
+    if (state.param.levels < kFinest) {
+        OclSetZero(state.env, state.flow);
+        return;
+    }
+    OclBuildCurPyramid(state);
+    OclSetZero(state.env, state.flowLevel[state.param.levels]);
+    for (int l = state.param.levels; l >= kFinest; --l) {
+        const Level level(state, l);
+        if (level.patch.searchMode)
+            OclPatchInverseSearch0(state, level);
+        else
+            OclPatchInverseSearch(state, level);
+        OclDensification(state, level);
+        if (l > kFinest) OclResizeRescale_32fc2(state.env, state.flowLevel[l], state.flowLevel[l - 1], 2);
+    }
+    const OclMem& flow = state.flow;
+    const OclMem scratch = state.planeB[0].viewed_as(state.env, flow.rows, flow.cols, flow.elemCode);
+    OclResizeRescale_32fc2(state.env, state.flowLevel[kFinest], scratch, 1 << kFinest);
+    OclBoxC2(state.env, flow, scratch);
+}
+
+} // namespace nyxe::plexo

@@ -1,0 +1,110 @@
+// Adds a frame to the accumulator where it shows what the reference shows.
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "plexo/stages.h"
+
+namespace nyxe::plexo {
+namespace {
+
+constexpr int quarters(int cols) { return (cols + 3) / 4; } // work items of four columns each
+
+constexpr int kRowStep = 32;
+
+// Every 32nd row of an image.
+template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) {
+    OclMem sparse = image;
+    sparse.rows = image.rows / kRowStep;
+    sparse.pitch = image.pitch * kRowStep;
+    std::vector<T> samples(static_cast<std::size_t>(sparse.rows) * sparse.cols);
+    sparse.OclMemRead(env, samples.data(), sizeof(T) * sparse.cols);
+    return samples;
+}
+
+float median(std::vector<float>& values) {
+    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
+// How much two frames differ by noise, against the sensor's noise model: the median over many short runs of pixels.
+// Two measures see it, the difference itself, where most of a scene stands still, and the grain of the reference,
+// where most of it is smooth. Motion and texture only add, so the smaller one is right. Tuning speaks through the model
+// and keeps a small say: a smaller gain is meant to merge a little less.
+float measured_noise(OclMfState& state) {
+    constexpr std::size_t kRun = 64;
+    constexpr float kGrain = 2.6f;  // the difference between two frames, in variances of one
+    constexpr float kUsual = 0.42f; // the model is generous
+    constexpr float kSay = 0.125f;
+    const std::vector<std::int32_t> difference = read_sparse<std::int32_t>(state.env, state.diff);
+    const std::vector<std::int16_t> reference = read_sparse<std::int16_t>(state.env, state.lumRef);
+    const std::vector<float> expected = read_sparse<float>(state.env, state.noiseRef);
+    std::vector<float> by_difference;
+    std::vector<float> by_grain;
+    for (std::size_t run = 1; run + kRun < difference.size(); run += kRun) {
+        float found = 0;
+        float grain = 0;
+        float model = 0;
+        for (std::size_t i = run; i < run + kRun; ++i) {
+            const auto bend = static_cast<float>(reference[i - 1] - 2 * reference[i] + reference[i + 1]);
+            found += static_cast<float>(difference[i]);
+            grain += bend * bend / 6; // 1 + 4 + 1 times the variance
+            model += expected[i];
+        }
+        by_difference.push_back(found / model);
+        by_grain.push_back(kGrain * grain / model);
+    }
+    if (state.env.failed() || by_grain.empty()) return kUsual;
+    constexpr float kLeast = 0.02f; // a burst without noise still has rounding errors
+    const float noise = std::max(std::min(median(by_difference), median(by_grain)), kLeast);
+    return noise * std::pow(kUsual / noise, kSay);
+}
+
+} // namespace
+
+void expect_noise(OclMfState& state, float scale) {
+    const OclMem& sum = state.boxSum;
+    const OclMem& noise = state.noiseRef;
+    state.env.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(sum.cols), sum.rows}, {16, 8},
+                     state.lumRef, state.lumRef.pitch, sum, sum.pitch, sum.cols, sum.rows);
+    state.env.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {quarters(noise.cols), noise.rows}, {64, 1}, sum,
+                     sum.pitch, noise, noise.pitch, noise.cols, noise.rows, state.param.noiseA * scale,
+                     state.param.noiseB * scale);
+}
+
+void warp_diff_kernel_ocl(OclMfState& state) {
+    OclEnv& env = state.env;
+    const OclMem& lum = state.lumCur;
+    const OclMem& flow = state.flow;
+    const int last_row = flow.rows - 1;
+    const int last_column = flow.cols / 2 - 1;
+    constexpr int kHalf = 0; // the flow is as large as the luminance
+    env.launch("Knl_warp_diff", "warp_diff_kernel_ocl", {lum.cols, lum.rows}, {32, 16}, lum, lum.pitch, lum.cols,
+               lum.rows, flow, flow.pitch, last_row, last_column, kHalf, 1.0f, state.lumRef, state.diff, lum.pitch,
+               lum.cols, lum.rows);
+    env.launch("Knl_warp_diff_colour", "warp_diff_kernel_ocl", {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, {32, 16},
+               state.chromaUV, state.chromaUV.pitch, state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff,
+               lum.pitch, lum.cols, lum.rows);
+    if (!state.noise_measured) {
+        expect_noise(state, measured_noise(state));
+        state.noise_measured = true;
+    }
+
+    const WorkSize size = {quarters(lum.cols), lum.rows};
+    env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", size, {32, 1}, state.diff, lum.pitch, state.boxSum,
+               lum.pitch, lum.cols, lum.rows);
+    // From here on the luminance is gone: the weights take its place.
+    env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", size, {128, 4}, state.boxSum, state.noiseRef, lum.pitch,
+               state.weight, lum.pitch, lum.cols, lum.rows);
+
+    constexpr int kFull = 1; // a vector of the flow stands for two pixels each way, and is half as long
+    const OclMem& luma = state.lumaY;
+    const OclMem& accum = state.accum;
+    const int cols = accum.cols / 3;
+    env.launch("Knl_Fusion_25", "Fusion_25_kernel_ocl", {cols / 2, accum.rows / 2}, {64, 8}, luma, luma.pitch,
+               state.chromaUV, state.chromaUV.pitch, luma.cols, luma.rows, flow, flow.pitch, last_row, last_column,
+               kFull, 2.0f, state.yuvRef, accum.pitch, state.weight, lum.pitch, accum, accum.pitch, cols, accum.rows);
+}
+
+} // namespace nyxe::plexo

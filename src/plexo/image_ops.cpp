@@ -1,0 +1,102 @@
+#include "plexo/image_ops.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace nyxe::plexo {
+namespace {
+
+constexpr WorkSize kLocal = {32, 8};
+
+constexpr int quarters(int cols) { return (cols + 3) / 4; }
+
+float ratio(int from, int to) { return static_cast<float>(static_cast<double>(from) / to); }
+
+// One direction of the tables of an area resize. `offsets` has an entry more than there are destination pixels.
+void fill_area_table(int from, int to, int* offsets, int* indices, float* shares) {
+    constexpr double kSliver = 1e-3; // covered parts this small are dropped
+    const double scale = static_cast<double>(from) / to;
+    int count = 0;
+    const auto add = [&](int index, double share) {
+        indices[count] = index;
+        shares[count++] = static_cast<float>(share);
+    };
+    for (int i = 0; i < to; ++i) {
+        const double begin = i * scale;
+        const double end = begin + scale;
+        const double width = std::min(scale, from - begin);
+        const int last = std::min(static_cast<int>(std::floor(end)), from - 1);
+        const int first = std::min(static_cast<int>(std::ceil(begin)), last);
+        offsets[i] = count;
+        if (first - begin > kSliver) add(first - 1, (first - begin) / width);
+        for (int index = first; index < last; ++index) add(index, 1 / width);
+        if (end - last > kSliver) add(last, std::min(std::min(end - last, 1.0), width) / width);
+    }
+    offsets[to] = count;
+}
+
+} // namespace
+
+void OclCopyDataBuffer2buffer(OclEnv& env, const OclMem& from, const OclMem& to) {
+    env.launch(from.elemCode == Elem::kF32 ? "Knl_CopyDataFloat" : "Knl_CopyDataUchar", "OclCopyDataBuffer2buffer",
+               {quarters(to.cols), to.rows}, kLocal, from, from.cols, from.rows, from.pitch, to, to.cols, to.rows,
+               to.pitch);
+}
+
+void OclSetZero(OclEnv& env, const OclMem& floats) {
+    env.launch("Knl_SetZero", "OclSetZero", {quarters(floats.cols), floats.rows}, kLocal, floats, floats.cols,
+               floats.pitch);
+}
+
+void OclCopyMakerBorder(OclEnv& env, const OclMem& from, const OclMem& to, int border) {
+    env.launch("Knl_CopyMakeBorder", "OclCopyMakerBorder", {to.cols, to.rows}, kLocal, from, from.cols, from.rows,
+               from.pitch, to, to.cols, to.rows, to.pitch, border);
+}
+
+void OclSpatialGradient(OclEnv& env, const OclMem& gray, const OclMem& dx, const OclMem& dy) {
+    env.launch("Knl_spatialGradient", "OclSpatialGradient", {dx.cols, dx.rows}, kLocal, gray, gray.pitch, gray.cols,
+               gray.rows, dx, dx.pitch, dy, dy.pitch);
+}
+
+void OclAreaResizeTables(OclEnv& env, const OclMem& from, const OclMem& to, OclMem& offsets, OclMem& indices,
+                         OclMem& shares) {
+    const int entries = 2 * (from.cols + from.rows);
+    std::vector<int> offset(to.cols + to.rows + 2);
+    std::vector<int> index(entries);
+    std::vector<float> share(entries);
+    fill_area_table(from.cols, to.cols, offset.data(), index.data(), share.data());
+    fill_area_table(from.rows, to.rows, offset.data() + to.cols + 1, index.data() + 2 * from.cols,
+                    share.data() + 2 * from.cols);
+    ensure_size(env, offsets, 1, static_cast<int>(offset.size()), Elem::kI32);
+    ensure_size(env, indices, 1, entries, Elem::kI32);
+    ensure_size(env, shares, 1, entries, Elem::kF32);
+    offsets.OclMemWrite(env, offset.data(), offset.size() * sizeof(offset[0]));
+    indices.OclMemWrite(env, index.data(), index.size() * sizeof(index[0]));
+    shares.OclMemWrite(env, share.data(), share.size() * sizeof(share[0]));
+}
+
+void OclResizeAREA(OclEnv& env, const OclMem& from, const OclMem& to, const AreaTables& tables) {
+    constexpr int kOffset = 0;
+    env.launch("Knl_ResizeAREA", "OclResizeAREA", {to.cols, to.rows}, kLocal, from, from.pitch, kOffset, from.rows,
+               from.cols, to, to.pitch, kOffset, to.rows, to.cols, ratio(from.cols, to.cols), ratio(from.rows, to.rows),
+               tables.offsets, tables.indices, tables.shares);
+}
+
+void OclResizeRescale_32fc2(OclEnv& env, const OclMem& from, const OclMem& to, float scale) {
+    constexpr int kOffset = 0;
+    constexpr int kBytes = 4;
+    const int from_cols = from.cols / 2;
+    const int to_cols = to.cols / 2;
+    env.launch("Knl_ResizeLN", "OclResizeRescale_32fc2", {to_cols, to.rows}, kLocal, from, kBytes * from.pitch, kOffset,
+               from.rows, from_cols, to, kBytes * to.pitch, kOffset, to.rows, to_cols, ratio(from_cols, to_cols),
+               ratio(from.rows, to.rows), scale);
+}
+
+void OclBoxC2(OclEnv& env, const OclMem& to, const OclMem& from) {
+    constexpr int kFloatsEach = 8; // of a work item
+    env.launch("Knl_BoxC2", "OclBoxC2", {(to.cols + kFloatsEach - 1) / kFloatsEach, to.rows}, {64, 4}, from, to.cols,
+               to.rows, from.pitch, to, to.cols, to.rows, to.pitch);
+}
+
+} // namespace nyxe::plexo

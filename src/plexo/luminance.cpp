@@ -1,0 +1,41 @@
+// The small pictures of a frame that the alignment and the motion test look at.
+#include "plexo/stages.h"
+
+namespace nyxe::plexo {
+namespace {
+
+constexpr float kLuminanceWhite = 2047;
+
+} // namespace
+
+void Luminary_kernel_ocl(OclMfState& state) {
+    constexpr const char* kName = "Luminary_kernel_ocl";
+    constexpr WorkSize kLocal = {256, 1};
+    constexpr float kScale = kLuminanceWhite / kFullRange;
+    const OclMem& lum = state.isRef ? state.lumRef : state.lumCur;
+    const WorkSize cells = {lum.cols, lum.rows};
+    const std::array<float, 4>& gain = state.param.posGain;
+    const auto black = static_cast<float>(state.param.blackLevel);
+    if (state.param.lscEnable)
+        state.env.launch("Knl_Luminary", kName, cells, kLocal, state.input, state.input.pitch, state.lscMap,
+                         state.lscMap.pitch, lum, lum.pitch, gain[0], gain[1], gain[2], gain[3], kScale, black);
+    else
+        state.env.launch("Knl_Luminary0", kName, cells, kLocal, state.input, state.input.pitch, lum, lum.pitch,
+                         lum.cols, lum.rows, gain[0], gain[1], gain[2], gain[3], kScale, black);
+}
+
+void OclCalGrayImg(OclMfState& state) {
+    // The BT.709 curve: a straight toe up to `kToe`, then kGain * light^kExponent + kOffset.
+    constexpr float kGain = 1.099f;
+    constexpr float kOffset = -0.099f;
+    constexpr float kSlope = 4.5137744f;
+    constexpr float kToe = 0.018f;
+    constexpr float kExponent = 0.45f;
+    const OclMem& lum = state.isRef ? state.lumRef : state.lumCur;
+    const OclMem& gray = state.isRef ? state.grayRef : state.grayCur;
+    state.env.launch("Knl_CalGrayImg", "OclCalGrayImg", {gray.cols, gray.rows}, {32, 8}, lum, lum.cols, lum.rows,
+                     lum.pitch, gray, gray.cols, gray.rows, gray.pitch, 1 / kLuminanceWhite, kGain, kOffset, kSlope,
+                     kToe, kExponent);
+}
+
+} // namespace nyxe::plexo

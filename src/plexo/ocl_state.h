@@ -1,0 +1,74 @@
+// The images of one merge in GPU memory. They are kept from run to run while the frame size stays the same.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "ocl/ocl_env.h"
+#include "ocl/ocl_mem.h"
+#include "plexo/plexo_tuning.h"
+
+namespace nyxe::plexo {
+
+using namespace ocl;
+
+// H x W is the frame. Large planes serve several stages in turn: whoever adds a stage looks at who else uses the
+// memory.
+struct Images {
+    OclMem input; // H x W i16: the frame being processed
+
+    // Demosaiced planes, H x W i16. [1] exists for AHD only.
+    std::array<OclMem, 2> planeB; // [0] is also the memory of boxSum and diff, and scratch of the flow
+    std::array<OclMem, 2> planeG; // [0] is also the memory of lumaY
+    std::array<OclMem, 2> planeR; // [0] is also the memory of flow
+
+    // AHD only.
+    std::array<OclMem, 2> lab;     // H x W pixels of 4 x i16, with an image
+    std::array<OclMem, 2> homo;    // H x W u8
+    std::array<OclMem, 2> homoBox; // H x W u8
+
+    OclMem lumaY;    // H x W i16: Y of the current frame, written over planeG[0]
+    OclMem chromaUV; // H x 2W i16: U and V of the current frame
+    OclMem yuvRef;   // H x 3W i16: Y, U and V of the reference
+
+    // Half resolution, H/2 x W/2.
+    OclMem lumCur;   // i16 luminance, 0..2047
+    OclMem lumRef;   // i16
+    OclMem grayCur;  // u8
+    OclMem grayRef;  // u8
+    OclMem flow;     // H/2 x 2(W/2) f32: where each pixel of the reference lies in the current frame, (x, y) offsets
+    OclMem noiseRef; // f32: expected noise of the reference
+    OclMem boxSum;   // i32, in planeB[0]
+    OclMem diff;     // i32, in planeB[0] behind boxSum
+    OclMem weight;   // i16, written over lumCur: 1024 = the frame counts in full
+
+    OclMem lscTable; // lscRows x 4 lscCols f32: four gains a grid point, by position in the filter cell
+    OclMem lscMap;   // H/2 x 4(W/2) i16: four gains a filter cell, 1024 = 1.0
+
+    OclMem accum;  // H x 3W i32: Y, U and V, weighted and summed
+    OclMem output; // H x 3W u16: B, G and R
+
+    // Pyramids and motion search, by level.
+    std::array<OclMem, kMaxLevels> pyrRef, pyrCur, pyrCurBorder, gradX, gradY, flowLevel;
+    std::array<OclMem, kMaxLevels> tensorXX, tensorYY, tensorXY, tensorX, tensorY;
+    std::array<OclMem, kMaxLevels> areaOfs, areaMap, areaAlpha;
+    std::array<OclMem, 5> tensorAux;
+    OclMem patchFlow;
+    OclMem patchCost;
+};
+
+struct OclMfState : Images {
+    explicit OclMfState(OclEnv& environment) : env(environment) {}
+
+    OclEnv& env;
+    plexo_tuning param;          // of this run
+    bool isRef = false;          // the frame being processed is the reference
+    bool noise_measured = false; // noiseRef stands for the noise of this burst, not of the sensor's model
+
+    void release();
+};
+
+// Makes what is missing for frames of the size in `param`. Failures go to state.env.
+void OclMfAllocBuffers(OclMfState& state);
+
+} // namespace nyxe::plexo

@@ -1,0 +1,139 @@
+#include "plexo/plexo.h"
+
+#include <chrono>
+#include <memory>
+#include <new>
+
+#include "android/android_system.h"
+#include "base/legal_notice.h"
+#include "base/result.h"
+#include "plexo/driver.h"
+
+namespace nyxe {
+
+struct plexo_context {
+    std::unique_ptr<plexo::OclEnv> env;
+    std::unique_ptr<plexo::OclMfState> state; // its images live in the environment
+    int demosaicMode = 0;
+
+    bool open() {
+        env = plexo::OclEnv::OclEnvCreate();
+        if (env != nullptr) state = std::make_unique<plexo::OclMfState>(*env);
+        return env != nullptr;
+    }
+
+    // A GPU that failed once gets a fresh start with the next run.
+    void close() {
+        state.reset();
+        env.reset();
+    }
+};
+
+namespace {
+
+bool plexo_is_cancelled(const plexo_param& param) {
+    return param.callback != nullptr &&
+           static_cast<std::int32_t>(param.callback(0, 0, param.userParam)) == KEL_NYXE_ERR_CANCELLED;
+}
+
+bool is_complete(const plexo_param& param) {
+    if (param.frameCount < 1 || param.frameCount > plexo_param::kMaxFrames) return false;
+    if (param.refIndex < 0 || param.refIndex >= param.frameCount) return false;
+    if (param.outputImage.planes[0] == nullptr) return false;
+    const OvlxImage& first = param.inputImages[0];
+    if (first.width < 2 || first.height < 2 || first.width % 2 != 0 || first.height % 2 != 0) return false;
+    for (int i = 0; i < param.frameCount; ++i) {
+        const OvlxImage& frame = param.inputImages[i];
+        if (frame.planes[0] == nullptr || frame.width != first.width || frame.height != first.height) return false;
+    }
+    if (!param.lscEnable) return true;
+    for (const float* plane : param.lscGains)
+        if (plane == nullptr) return false;
+    return param.lscCols >= 2 && param.lscRows >= 2 && param.lscCols <= KEL_NYXE_LSC_POINTS / param.lscRows;
+}
+
+// Logs how long a step took, when the caller wants to know.
+class StepTimer {
+public:
+    StepTimer(const plexo_param& param, const char* step)
+        : step_((param.flags & plexo_param::kLogTimes) != 0 ? step : nullptr) {}
+    StepTimer(const StepTimer&) = delete;
+    StepTimer& operator=(const StepTimer&) = delete;
+    ~StepTimer() {
+        if (step_ == nullptr) return;
+        const auto elapsed = std::chrono::steady_clock::now() - start_;
+        const auto microseconds = std::chrono::duration_cast<std::chrono::microseconds>(elapsed).count();
+        __android_log_print(kAndroidLogInfo, "PLEXO", "%s time is %llu\n", step_,
+                            static_cast<unsigned long long>(microseconds));
+    }
+
+private:
+    const char* step_;
+    std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
+
+// Returns the number of merged frames.
+int plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
+    const auto merge = [&](int index) {
+        const StepTimer timer(param, "ocl");
+        plexo::OclMfProcessFrame(state, param.inputImages[index].planes[0], param.fds[index], index == param.refIndex);
+    };
+    merge(param.refIndex);
+    int merged = 1;
+    for (int i = 0; i < param.frameCount && !state.env.failed(); ++i) {
+        if (i == param.refIndex) continue;
+        if (plexo_is_cancelled(param)) break;
+        merge(i);
+        ++merged;
+    }
+    return merged;
+}
+
+} // namespace
+
+ModuleVersionInfo plexo_version() {
+    return {1, 0, 125235020, 37, "Telvane_PLEXO_1.0.125235020.37", "Nov 15 2021, 16:08:40", kLegalNotice};
+}
+
+int plexo_initialize(plexo_param* param, std::int32_t demosaicMode) {
+    *param = {};
+    std::unique_ptr<plexo_context> context(new (std::nothrow) plexo_context);
+    if (context == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
+    context->demosaicMode = demosaicMode;
+    if (!context->open()) return kUnavailable;
+    param->context = context.release();
+    return KEL_NYXE_OK;
+}
+
+int plexo_process(plexo_param* param) {
+    plexo_context* context = param->context;
+    if (context == nullptr) return KEL_NYXE_ERR_NOT_READY;
+    param->sensorGain *= 5.0f;
+    plexo::plexo_tuning tuning;
+    if (!is_complete(*param) || !plexo::plexo_set_tuning(tuning, *param)) return KEL_NYXE_ERR_INVALID_PARAM;
+    if (context->env == nullptr && !context->open()) return kUnavailable;
+
+    plexo::OclMfState& state = *context->state;
+    state.param = tuning;
+    state.param.demosaic = context->demosaicMode;
+    {
+        const StepTimer timer(*param, "OclMfInit");
+        plexo::OclMfInit(state);
+    }
+    const int merged = plexo_merge_frames(state, *param);
+    {
+        const StepTimer timer(*param, "normalize");
+        plexo::OclNormalize(state, param->outputImage.planes[0], param->fds[param->frameCount], merged);
+    }
+    if (!context->env->failed()) return KEL_NYXE_OK;
+    context->close();
+    return kGpuFailed;
+}
+
+void plexo_uninitialize(plexo_param* param) {
+    const StepTimer timer(*param, "OclMfUnInit");
+    delete param->context;
+    param->context = nullptr;
+}
+
+} // namespace nyxe

@@ -1,0 +1,204 @@
+#include "raw/frame_selection.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+
+#include "base/log.h"
+#include "base/parallel.h"
+#include "raw/thumbnail.h"
+
+namespace nyxe {
+
+namespace {
+
+using PRAX_qv::logPrint;
+
+constexpr int kSmallestFace = 90;        // pixels of the half-size image, on both sides
+constexpr int kFaceLightTolerance = 11;  // of 255, between the leader and the median
+constexpr float kFaceLightShare = 0.1f;  // of the average face's brightness
+constexpr float kBlurThreshold = 0.1f;   // of the sharpest frame's score
+constexpr double kStrongestShare = 0.05; // of the gradients count twice
+
+// Right and bottom are exclusive.
+cv::Rect between(int left, int top, int right, int bottom) {
+    return {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
+}
+
+// A gradient needs a pixel to the right and one below.
+cv::Rect central_region(const cv::Mat& gray) {
+    const auto share = [](float part, int size) { return static_cast<int>(part * static_cast<float>(size)); };
+    return between(std::max(share(0.2f, gray.cols), 1), std::max(share(0.2f, gray.rows), 1),
+                   std::min(share(0.8f, gray.cols), gray.cols - 1), std::min(share(0.8f, gray.rows), gray.rows - 1));
+}
+
+// The first face on a half-size image.
+cv::Rect face_region(const cv::Mat& gray, const faceInfo& faces) {
+    const __tag_rect& face = faces.rects[0];
+    return between(std::max(face.left / 2, 1), std::max(face.top / 2, 1), std::min(face.right / 2, gray.cols - 1),
+                   std::min(face.bottom / 2, gray.rows - 1));
+}
+
+// The sum of all gradients, and once more that of the strongest ones: edges count more than noise.
+std::int64_t sharpness(const cv::Mat& gray, const cv::Rect& region) {
+    std::array<std::int64_t, 512> histogram{};
+    for (int y = region.y; y < region.y + region.height; ++y) {
+        const auto* row = gray.ptr<std::uint8_t>(y);
+        const auto* below = gray.ptr<std::uint8_t>(y + 1);
+        for (int x = region.x; x < region.x + region.width; ++x)
+            ++histogram[static_cast<std::size_t>(std::abs(row[x + 1] - row[x]) + std::abs(below[x] - row[x]))];
+    }
+    std::int64_t score = 0;
+    auto strongest = static_cast<std::int64_t>(kStrongestShare * region.area());
+    for (std::int64_t gradient = 511; gradient > 0; --gradient) {
+        const std::int64_t count = histogram[static_cast<std::size_t>(gradient)];
+        const std::int64_t strong = std::min(count, strongest);
+        score += gradient * (count + strong);
+        strongest -= strong;
+    }
+    return score;
+}
+
+float mean_light(const cv::Mat& gray, const cv::Rect& region) {
+    return region.empty() ? 0.0f : static_cast<float>(cv::mean(gray(region))[0]);
+}
+
+std::vector<cv::Mat> half_size_images(const std::vector<_tag_RAWImage>& frames) {
+    std::vector<cv::Mat> grays(frames.size());
+    for (std::size_t i = 0; i < frames.size(); ++i) RAWImage_G_downsample(frames[i], grays[i]);
+    return grays;
+}
+
+// The sharpest candidate; the first one has a small advantage.
+int sharpest_candidate(const std::vector<cv::Mat>& grays, int candidates, const faceInfo& faces) {
+    std::vector<std::int64_t> scores(static_cast<std::size_t>(candidates));
+    parallel_each(candidates, [&](int i) {
+        const cv::Mat& gray = grays[static_cast<std::size_t>(i)];
+        const cv::Rect face = faces.face_cnt > 0 ? face_region(gray, faces) : cv::Rect();
+        const bool large = face.width > kSmallestFace && face.height > kSmallestFace;
+        scores[static_cast<std::size_t>(i)] = sharpness(gray, large ? face : central_region(gray));
+    });
+    if (!scores.empty()) scores[0] = static_cast<std::int64_t>(1.02 * static_cast<double>(scores[0]));
+    for (std::size_t i = 0; i < scores.size(); ++i)
+        logPrint(PRAX_qv::kInfo, "select_range frames=%d,topVar=%d", static_cast<int>(i), static_cast<int>(scores[i]));
+    const auto best = std::max_element(scores.begin(), scores.end());
+    if (best == scores.end() || *best < 1) {
+        QV_REPORT_ERROR("Bad data pointer", "input array may be empty!");
+        return 0;
+    }
+    return static_cast<int>(best - scores.begin());
+}
+
+// The choice, or the candidate whose face has the median brightness when the choice departs from that.
+int check_face_light(int choice, const std::vector<cv::Mat>& grays, int candidates, const faceInfo& faces) {
+    std::vector<int> light;
+    for (int i = 0; i < candidates; ++i) {
+        const cv::Mat& gray = grays[static_cast<std::size_t>(i)];
+        light.push_back(static_cast<int>(mean_light(gray, face_region(gray, faces))));
+    }
+    std::vector<int> sorted = light;
+    std::sort(sorted.begin(), sorted.end());
+    const int median = sorted[static_cast<std::size_t>((candidates + 1) / 2 - 1)];
+    if (std::abs(light[static_cast<std::size_t>(choice)] - median) < kFaceLightTolerance) return choice;
+    return static_cast<int>(std::find(light.begin(), light.end(), median) - light.begin());
+}
+
+// Moves frames that are not as bright as the first one behind the others and returns how many are.
+int keep_equally_bright(std::vector<_tag_RAWImage>& frames, std::vector<cv::Mat>& grays, int tolerance) {
+    std::vector<int> light;
+    for (const cv::Mat& gray : grays) light.push_back(calcImg_Lum(gray));
+    std::size_t count = frames.size();
+    for (std::size_t i = 1; i < count;) {
+        if (std::abs(light[i] - light[0]) < tolerance) {
+            ++i;
+            continue;
+        }
+        --count;
+        std::swap(frames[i], frames[count]);
+        std::swap(light[i], light[count]);
+    }
+    return static_cast<int>(std::max<std::size_t>(count, 1));
+}
+
+// What select_frames_1 knows of a frame.
+struct Quality {
+    std::int64_t sharpness = 0;
+    float face_light = 0;
+    bool odd_face = false; // lit differently than the others
+};
+
+std::vector<Quality> measure(const std::vector<cv::Mat>& grays, const faceInfo& faces) {
+    std::vector<Quality> qualities(grays.size());
+    parallel_each(static_cast<int>(grays.size()), [&](int i) {
+        const cv::Mat& gray = grays[static_cast<std::size_t>(i)];
+        const cv::Rect region = faces.face_cnt > 0 ? face_region(gray, faces) : central_region(gray);
+        Quality& quality = qualities[static_cast<std::size_t>(i)];
+        quality.sharpness = sharpness(gray, region);
+        if (faces.face_cnt > 0) quality.face_light = mean_light(gray, region);
+    });
+    float mean = 0;
+    for (const Quality& quality : qualities) mean += quality.face_light / static_cast<float>(qualities.size());
+    for (Quality& quality : qualities) quality.odd_face = std::fabs(quality.face_light - mean) > kFaceLightShare * mean;
+    return qualities;
+}
+
+// The sharpest frame from `begin` to `end` whose face is lit like the others, or `fallback`.
+std::size_t sharpest(const std::vector<Quality>& qualities, std::size_t begin, std::size_t end, std::size_t fallback) {
+    std::int64_t best = 0;
+    for (std::size_t i = begin; i < end; ++i) {
+        if (qualities[i].odd_face || qualities[i].sharpness <= best) continue;
+        best = qualities[i].sharpness;
+        fallback = i;
+    }
+    return fallback;
+}
+
+void replace_poor_frames(std::vector<_tag_RAWImage>& frames, std::vector<Quality>& qualities, int budget) {
+    const std::size_t source = sharpest(qualities, 1, frames.size(), 0);
+    const auto best = static_cast<float>(source > 0 ? qualities[source].sharpness : 0);
+    const int count = static_cast<int>(frames.size());
+    for (std::size_t i = 1; i < frames.size() && budget > 0; ++i) {
+        const float lost = std::fabs(static_cast<float>(qualities[i].sharpness) - best);
+        const float blur = lost > 0 ? lost / best : 0.0f;
+        logPrint(PRAX_qv::kDebug, "input[%d/%d] blurvalue:%f", static_cast<int>(i), count, blur);
+        if (blur <= kBlurThreshold && !qualities[i].odd_face) continue;
+        logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked blurred,blurvalue:%f > blurthreshold:%f",
+                 static_cast<int>(i), count, blur, kBlurThreshold);
+        if (qualities[i].odd_face)
+            logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked facelumException", static_cast<int>(i),
+                     count);
+        copy_plane(frames[source].view(), frames[i].view());
+        --budget;
+    }
+}
+
+} // namespace
+
+int select_frames_in(std::vector<_tag_RAWImage>& frames, int candidates, const DSKMG_Param& param) {
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    std::vector<cv::Mat> grays = half_size_images(frames);
+    const faceInfo& faces = param.faceInfo;
+    int choice = sharpest_candidate(grays, candidates, faces);
+    if (faces.face_cnt > 0 && candidates > 0) choice = check_face_light(choice, grays, candidates, faces);
+    constexpr int kChosenByCaller = 6; // the camera state in which the caller names the frame
+    const int wanted = param.ref_idx - 2;
+    if (param.camerastate == kChosenByCaller && wanted >= 0 && wanted < static_cast<int>(frames.size()))
+        choice = wanted;
+    std::swap(frames[0], frames[static_cast<std::size_t>(choice)]);
+    std::swap(grays[0], grays[static_cast<std::size_t>(choice)]);
+    const int count = keep_equally_bright(frames, grays, faces.face_cnt > 0 ? 2 : 5);
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    return count;
+}
+
+int select_frames_1(std::vector<_tag_RAWImage>& frames, int candidates, int keep, const faceInfo& faces) {
+    std::vector<Quality> qualities = measure(half_size_images(frames), faces);
+    const std::size_t reference = sharpest(qualities, 0, static_cast<std::size_t>(candidates), 0);
+    std::swap(frames[0], frames[reference]);
+    std::swap(qualities[0], qualities[reference]);
+    replace_poor_frames(frames, qualities, static_cast<int>(frames.size()) - keep);
+    return static_cast<int>(reference);
+}
+
+} // namespace nyxe

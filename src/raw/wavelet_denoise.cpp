@@ -1,0 +1,161 @@
+#include "raw/wavelet_denoise.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstring>
+
+#include "base/convert.h"
+#include "base/log.h"
+#include "base/mat.h"
+#include "base/parallel.h"
+#include "raw/raw_scale.h"
+
+namespace nyxe {
+
+namespace {
+
+// Tiles keep the work in the processor's cache. A tile owns 48 x 48 Bayer cells and reads 12 more on every side.
+constexpr int kOwned = 48;
+constexpr int kMargin = 12;
+constexpr int kTile = kOwned + 2 * kMargin;
+
+// White noise of strength 1 has this much left in each level of detail.
+constexpr std::array<float, 4> kLevelNoise = {0.8002f, 0.2735f, 0.1202f, 0.0585f};
+constexpr int kMaxReach = 1 << (kLevelNoise.size() - 1);
+
+using Row = std::array<std::uint16_t, kTile>;
+using Plane = std::array<Row, kTile>;
+using NoiseRow = std::array<std::int16_t, kTile>;
+
+// (a + 2 centre + b) / 4, rounded down. Samples have 15 bits at most, so that every sum fits 16 bits.
+std::uint16_t hat(std::uint16_t a, std::uint16_t centre, std::uint16_t b) {
+    const auto sides = static_cast<std::uint16_t>(a + b);
+    return static_cast<std::uint16_t>(static_cast<std::uint16_t>(centre + (sides >> 1)) >> 1);
+}
+
+int mirrored(int index) { return index < 0 ? -index : index < kTile ? index : 2 * kTile - 2 - index; }
+
+class TileFilter {
+public:
+    explicit TileFilter(const std::array<int, 4>& thresholds) : thresholds_(thresholds) {}
+
+    Plane plane;
+
+    // Leaves in `plane` what is not noise; values may pass the sample range by the thresholds.
+    void run(int white) {
+        noise_ = {};
+        split(plane, low_[0], 0);
+        split(low_[0], low_[1], 1);
+        split(low_[1], low_[0], 2);
+        split(low_[0], low_[1], 3);
+        for (int y = 0; y < kTile; ++y)
+            for (int x = 0; x < kTile; ++x)
+                plane[y][x] = static_cast<std::uint16_t>(std::clamp(plane[y][x] - noise_[y][x], 0, white));
+    }
+
+private:
+    // Smooths `from` into `low` and adds the weak part of what that takes away to the noise.
+    void split(const Plane& from, Plane& low, std::size_t level) {
+        const int reach = 1 << level;
+        for (int y = 0; y < kTile; ++y) smooth_row(from[y], rows_[y], reach);
+        for (int y = 0; y < kTile; ++y) {
+            smooth_column(rows_[mirrored(y - reach)], rows_[y], rows_[mirrored(y + reach)], low[y]);
+            collect_noise(from[y], low[y], static_cast<std::int16_t>(thresholds_[level]), noise_[y]);
+        }
+    }
+
+    static void smooth_column(const Row& above, const Row& centre, const Row& below, Row& low) {
+        Row result;
+        for (int x = 0; x < kTile; ++x) result[x] = hat(above[x], centre[x], below[x]);
+        low = result;
+    }
+
+    static void collect_noise(const Row& from, const Row& low, std::int16_t limit, NoiseRow& noise) {
+        NoiseRow result;
+        for (int x = 0; x < kTile; ++x) {
+            const auto detail = static_cast<std::int16_t>(from[x] - low[x]);
+            const std::int16_t capped = detail < limit ? detail : limit;
+            const auto floor = static_cast<std::int16_t>(-limit);
+            result[x] = static_cast<std::int16_t>(noise[x] + (capped > floor ? capped : floor));
+        }
+        noise = result;
+    }
+
+    static void smooth_row(const Row& in, Row& out, int reach) {
+        std::array<std::uint16_t, kTile + 2 * kMaxReach> padded;
+        std::uint16_t* line = padded.data() + kMaxReach;
+        std::memcpy(line, in.data(), sizeof in);
+        for (int i = 1; i <= reach; ++i) {
+            line[-i] = in[i];
+            line[kTile - 1 + i] = in[kTile - 1 - i];
+        }
+        for (int x = 0; x < kTile; ++x) out[x] = hat(line[x - reach], line[x], line[x + reach]);
+    }
+
+    std::array<int, 4> thresholds_;
+    std::array<Plane, 2> low_;
+    Plane rows_;
+    std::array<NoiseRow, kTile> noise_;
+};
+
+// One Bayer position of a frame as an image of its own, continued beyond its edges.
+struct Position {
+    View<const std::uint16_t> from;
+    View<std::uint16_t> to;
+    int dx, dy;
+
+    int cols() const { return to.width() / 2; }
+    int rows() const { return to.height() / 2; }
+
+    void load(int left, int top, Plane& plane) const {
+        for (int y = 0; y < kTile; ++y) {
+            const std::uint16_t* row = from.row(2 * std::clamp(top + y, 0, rows() - 1) + dy) + dx;
+            if (left >= 0 && left + kTile <= cols())
+                for (int x = 0; x < kTile; ++x) plane[y][x] = row[2 * (left + x)];
+            else
+                for (int x = 0; x < kTile; ++x) plane[y][x] = row[2 * std::clamp(left + x, 0, cols() - 1)];
+        }
+    }
+
+    // The cells that the tile owns.
+    void store(int left, int top, const Plane& plane) const {
+        const int right = std::min(kTile - kMargin, cols() - left);
+        const int bottom = std::min(kTile - kMargin, rows() - top);
+        for (int y = kMargin; y < bottom; ++y) {
+            std::uint16_t* row = to.row(2 * (top + y) + dy) + dx + 2 * left;
+            for (int x = kMargin; x < right; ++x) row[2 * x] = plane[y][x];
+        }
+    }
+};
+
+} // namespace
+
+void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits) {
+    QV_ASSERT(bits <= 15);
+    // Fits 16 bits together with the noise of all levels.
+    const int threshold = std::clamp(truncate<int>(8.0f * static_cast<float>(1 << (bits - 10)) * strength), 0, 16384);
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "wavelet threshold=%d", threshold);
+    std::array<int, 4> thresholds;
+    for (std::size_t level = 0; level < thresholds.size(); ++level)
+        thresholds[level] = static_cast<int>(kLevelNoise[level] * static_cast<float>(threshold));
+
+    const cv::Mat original = frame.clone(); // tiles read into their neighbours
+    const int across = (frame.cols / 2 + kOwned - 1) / kOwned;
+    const int down = (frame.rows / 2 + kOwned - 1) / kOwned;
+    const int white = static_cast<int>(white_level(bits));
+    parallel_each(across * down, [&](int tile) {
+        TileFilter filter(thresholds);
+        const int left = tile % across * kOwned - kMargin;
+        const int top = tile / across * kOwned - kMargin;
+        for (int i = 0; i < 4; ++i) {
+            const Position position = {view_of<const std::uint16_t>(original), view_of<std::uint16_t>(frame), i % 2,
+                                       i / 2};
+            position.load(left, top, filter.plane);
+            filter.run(white);
+            position.store(left, top, filter.plane);
+        }
+    });
+}
+
+} // namespace nyxe

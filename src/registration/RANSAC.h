@@ -1,0 +1,21 @@
+// The camera's movement between two images, found among point pairs of which some are wrong.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+#include "base/homography.h"
+#include "registration/Track.h"
+
+namespace nyxe {
+
+// The map that most pairs agree on, or nothing when too few do or when no hand shakes that far. `size` is that of the
+// images. Equal pairs give equal results.
+std::optional<Homography> ransac_homography(const std::vector<PointPair>& pairs, cv::Size size);
+
+// Whether the map leaves the picture upright, nearly unscaled and nearly unsheared, as a shaking hand does.
+bool ransac_check_model(const Homography& homography, cv::Size size);
+
+} // namespace nyxe

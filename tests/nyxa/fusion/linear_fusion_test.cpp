@@ -1,0 +1,238 @@
+// The fused and tone-mapped picture of simulated brackets, judged against what the scene shows.
+#include <algorithm>
+#include <cmath>
+
+#include <gtest/gtest.h>
+#include <opencv2/imgproc.hpp>
+
+#include "nyxa/fusion/bracket.h"
+#include "nyxa/fusion/single_raw_hdr.h"
+
+namespace nyxe {
+
+namespace {
+
+using test::Bracket;
+using test::steady_bracket;
+
+sim::Scene empty_scene(int width, int height) {
+    sim::Scene scene;
+    scene.width = width;
+    scene.height = height;
+    for (cv::Mat& plane : scene.light)
+        plane = cv::Mat::zeros(height + 2 * sim::Scene::kMargin, width + 2 * sim::Scene::kMargin, CV_32FC1);
+    return scene;
+}
+
+void light_up(sim::Scene& scene, cv::Rect area, const std::array<float, 3>& colour) {
+    area += cv::Point(sim::Scene::kMargin, sim::Scene::kMargin);
+    for (std::size_t i = 0; i < 3; ++i) scene.light[i](area).setTo(colour[i]);
+}
+
+// The mean of each colour over an area of an RGGB picture.
+std::array<double, 3> colour_of(const cv::Mat& picture, const cv::Rect& area) {
+    std::array<double, 3> sum{};
+    for (int y = area.y; y < area.y + area.height; ++y)
+        for (int x = area.x; x < area.x + area.width; ++x)
+            sum[static_cast<std::size_t>(y % 2 + x % 2)] += picture.at<std::uint16_t>(y, x);
+    const double cells = area.area() / 4.0;
+    return {sum[0] / cells, sum[1] / cells / 2, sum[2] / cells};
+}
+
+// Mean brightness over 32 x 24 areas, in stops.
+cv::Mat brightness_map(const cv::Mat& picture) {
+    cv::Mat map;
+    picture.convertTo(map, CV_32F, 1.0 / 16383);
+    cv::resize(map, map, {32, 24}, 0, 0, cv::INTER_AREA);
+    cv::log(map + 1e-3, map);
+    return map / std::log(2.0);
+}
+
+} // namespace
+
+// Every area gets brighter with the scene, and none by more than a quarter of a stop for a tenth.
+TEST(LinearFusion, FollowsAScenesBrightnessWithoutAJump) {
+    sim::Scene wall = empty_scene(512, 384);
+    light_up(wall, {0, 0, 512, 384}, {0.2f, 0.2f, 0.2f});
+    struct Case {
+        const char* name;
+        sim::Scene scene;
+        float gain;
+    };
+    for (const Case& series : {Case{"street", sim::street_scene(512, 384), 16},
+                               Case{"room", sim::room_scene(512, 384), 70}, Case{"wall", wall, 16}}) {
+        sim::CaptureSettings settings = steady_bracket();
+        settings.sensor_gain = series.gain;
+        settings.noise = 0;
+        settings.depth = 14; // so that no whole number jumps in the shadows
+        cv::Mat before;
+        for (int step = -20; step <= 16; ++step) {
+            sim::Scene scene = series.scene.dimmed(std::exp2(0.1f * static_cast<float>(step)));
+            scene.movers.clear();
+            Bracket bracket(scene, settings);
+            const cv::Mat now = brightness_map(bracket.fuse());
+            ASSERT_EQ(bracket.result, KEL_NYXE_OK);
+            double least = 0, most = 0;
+            if (!before.empty()) cv::minMaxLoc(now - before, &least, &most);
+            EXPECT_GT(least, -0.05) << series.name << ", step " << step;
+            EXPECT_LT(most, 0.25) << series.name << ", step " << step;
+            before = now;
+        }
+    }
+}
+
+TEST(LinearFusion, KeepsGrayPatchesGray) {
+    sim::Scene scene = empty_scene(512, 384);
+    light_up(scene, {0, 0, 512, 384}, {0.05f, 0.05f, 0.05f});
+    std::vector<cv::Rect> patches;
+    for (int i = 0; i < 12; ++i) { // from far below the reference's white to far above it
+        patches.emplace_back(32 + 120 * (i % 4), 32 + 120 * (i / 4), 80, 80);
+        const float light = 0.02f * std::exp2(0.8f * static_cast<float>(i));
+        light_up(scene, patches.back(), {light, light, light});
+    }
+    Bracket bracket(scene, steady_bracket());
+    const cv::Mat picture = bracket.fuse();
+    double darker = 0;
+    for (const cv::Rect& patch : patches) {
+        const auto [r, g, b] = colour_of(picture, patch - cv::Size(32, 32) + cv::Point(16, 16));
+        EXPECT_GT(g, darker);
+        darker = g;
+        if (g < 64 * 16) continue;
+        EXPECT_NEAR(r / g, 1, 0.01) << "green " << g / 16;
+        EXPECT_NEAR(b / g, 1, 0.01) << "green " << g / 16;
+    }
+}
+
+// A lamp so bright that even the darkest exposure clips, in the colour that clips purple first.
+TEST(LinearFusion, ClippedLampsAreWhite) {
+    sim::Scene scene = empty_scene(512, 384);
+    light_up(scene, {0, 0, 512, 384}, {0.03f, 0.03f, 0.03f});
+    light_up(scene, {200, 150, 60, 60}, {40, 17, 35});
+    Bracket bracket(scene, steady_bracket());
+    const auto [r, g, b] = colour_of(bracket.fuse(), {210, 160, 40, 40});
+    EXPECT_GT(g, 0.85 * 16383);
+    EXPECT_NEAR(r / g, 1, 0.03);
+    EXPECT_NEAR(b / g, 1, 0.03);
+}
+
+TEST(LinearFusion, MovingLampsShowOnceAndWhite) {
+    sim::Scene scene = sim::street_scene(1024, 768);
+    scene.movers = {sim::moving_lamp(scene)};
+    Bracket bracket(scene, steady_bracket());
+    const cv::Mat picture = bracket.fuse();
+    ASSERT_EQ(bracket.result, KEL_NYXE_OK);
+
+    // The lamp wanders about here. All else is far darker.
+    const cv::Rect strip(256, 476, 180, 112);
+    cv::Mat gray;
+    cv::resize(picture(strip), gray, strip.size() / 2, 0, 0, cv::INTER_AREA);
+    const cv::Mat lamps = gray > 0.6 * 16383;
+    std::vector<std::vector<cv::Point>> outlines;
+    cv::findContours(lamps, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
+    std::erase_if(outlines, [](const auto& outline) { return cv::contourArea(outline) < 20; });
+    ASSERT_EQ(outlines.size(), 1u);
+    const cv::Rect lamp = cv::boundingRect(outlines[0]);
+    const cv::Point middle = strip.tl() + 2 * (lamp.tl() + lamp.br()) / 2;
+    const auto [r, g, b] = colour_of(picture, {middle.x / 2 * 2 - 4, middle.y / 2 * 2 - 4, 8, 8});
+    EXPECT_NEAR(r / g, 1, 0.05);
+    EXPECT_NEAR(b / g, 1, 0.05);
+}
+
+// The darkest exposure has no ghost search of its own: out of place, it must not lend its lamps.
+TEST(LinearFusion, LeavesOutAnUnalignedDarkestExposure) {
+    sim::Scene scene = empty_scene(512, 384);
+    light_up(scene, {0, 0, 512, 384}, {0.03f, 0.03f, 0.03f});
+    light_up(scene, {200, 150, 60, 60}, {12, 12, 12});
+    Bracket bracket(scene, steady_bracket());
+    RAW_HDR hdr = bracket.align();
+    hdr.raws[0].setTo(0); // whatever it shows
+    hdr.homo_matrix[0][8] = 0;
+    hdr.pre_linear_fusion();
+    cv::Mat picture(384, 512, CV_16UC1);
+    int fusion_failed = 0;
+    EXPECT_EQ(hdr.linearfusion_vantoplus(bracket.reference(), picture, fusion_failed), KEL_NYXE_OK);
+    EXPECT_GT(colour_of(picture, {210, 160, 40, 40})[1], 0.85 * 16383);
+}
+
+TEST(LinearFusion, GivesTheReferenceWhenTooMuchMoved) {
+    struct Case {
+        double ghosts;
+        int brighter;
+        int result;
+        int failed;
+    };
+    for (const Case& expected :
+         {Case{0.2, 15, KEL_NYXE_OK, 0}, Case{0.21, 0, KEL_NYXE_MERGED_NOT_FUSED, 0},
+          Case{0.5, 0, KEL_NYXE_MERGED_NOT_FUSED, 0}, Case{0.51, 0, KEL_NYXE_MERGED_NOT_FUSED, 1},
+          Case{0, 16, KEL_NYXE_MERGED_NOT_FUSED, 0}}) {
+        Bracket bracket(sim::street_scene(400, 400), steady_bracket({{-2}, {}}));
+        RAW_HDR hdr = bracket.align();
+        hdr.ghost_mask.setTo(0);
+        hdr.ghost_mask.rowRange(0, static_cast<int>(std::lround(expected.ghosts * 100))).setTo(255);
+        hdr.avg_lum[0] = hdr.avg_lum[1] + expected.brighter;
+        hdr.pre_linear_fusion();
+        cv::Mat picture(400, 400, CV_16UC1);
+        int failed = 0;
+        EXPECT_EQ(hdr.linearfusion_vantoplus(bracket.reference(), picture, failed), expected.result);
+        EXPECT_EQ(failed, expected.failed) << expected.ghosts;
+        if (expected.result != KEL_NYXE_OK) {
+            EXPECT_EQ(cv::norm(picture, as_mat(bracket.reference()), cv::NORM_INF), 0);
+        }
+    }
+}
+
+// At very high gain there is nothing to lift but noise; the picture must not turn black for it.
+TEST(LinearFusion, AVeryDarkSceneIsAsBrightAsTheReference) {
+    for (const float gain : {400.0f, 1500.0f, 6000.0f})
+        for (const std::vector<sim::Exposure>& exposures : {std::vector<sim::Exposure>{{-2}, {}}, {{-4}, {-2}, {}}}) {
+            sim::CaptureSettings settings = steady_bracket(exposures);
+            settings.sensor_gain = gain;
+            settings.noise = 0;
+            sim::Scene scene = sim::street_scene(512, 384).dimmed(0.05f);
+            scene.movers.clear();
+            Bracket bracket(scene, settings);
+            const double single = cv::mean(as_mat(bracket.reference()))[0];
+            const double fused = cv::mean(bracket.fuse())[0];
+            EXPECT_GT(fused, 0.8 * single) << gain;
+            EXPECT_LT(fused, 2 * single) << gain;
+        }
+}
+
+// A caller may ask for a picture far darker than the scene. There is a limit, and all beyond it looks the same.
+TEST(SingleRawHdr, IsNeverBlack) {
+    const cv::Mat frame(384, 512, CV_32SC1, cv::Scalar(1 << 16)); // a quarter of white
+    const auto mean_at = [&](float range) {
+        cv::Mat picture(frame.size(), CV_16UC1);
+        Single_Raw_HDR(frame, picture, ZBP_RGGB, {}, {.range = range}, 14);
+        return cv::mean(picture)[0];
+    };
+    const double darkest = mean_at(-1);
+    EXPECT_GT(darkest, 1024);
+    EXPECT_EQ(mean_at(-2), darkest);
+    EXPECT_EQ(mean_at(-20), darkest);
+}
+
+// The merge applies the camera's dynamic-range gain to the reference alone. The darker exposures have to fit all the
+// same: the whole picture changes alike.
+TEST(LinearFusion, TheCamerasOwnGainLeavesNoSeam) {
+    sim::Scene scene = sim::street_scene(512, 384);
+    scene.movers.clear();
+    const auto fuse = [&](float adrc_gain) {
+        Bracket bracket(scene, steady_bracket());
+        RAW_HDR hdr = bracket.align();
+        cv::Mat merged = as_mat(bracket.reference());
+        scaleRaw(merged, merged, Bracket::kBits, adrc_gain);
+        hdr.ref_adrc_gain = adrc_gain;
+        hdr.pre_linear_fusion();
+        cv::Mat picture(384, 512, CV_16UC1);
+        int fusion_failed = 0;
+        EXPECT_EQ(hdr.linearfusion_vantoplus(bracket.reference(), picture, fusion_failed), KEL_NYXE_OK);
+        return brightness_map(picture);
+    };
+    double least = 0, most = 0;
+    cv::minMaxLoc(fuse(2) - fuse(1), &least, &most);
+    EXPECT_GT(least, -0.2);
+    EXPECT_LT(most, 0.6);
+}
+
+} // namespace nyxe

@@ -1,0 +1,98 @@
+// Whatever call of the GPU's driver fails, the merge says so, and the next run is as good as the first.
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "base/result.h"
+#include "opencl_probe.h"
+#include "plexo/plexo.h"
+
+namespace {
+
+using namespace nyxe;
+
+constexpr int kWidth = 768; // large enough for the motion search
+constexpr int kHeight = 576;
+constexpr int kFrames = 3;
+
+class GpuFailure : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_EQ(plexo_initialize(&plexo, 0), 0); }
+    void TearDown() override {
+        opencl_probe::fail_call(0);
+        plexo_uninitialize(&plexo);
+    }
+
+    int run() {
+        std::vector<std::uint16_t> frames[kFrames];
+        for (int i = 0; i < kFrames; ++i) {
+            frames[i].resize(kWidth * kHeight);
+            for (int y = 0; y < kHeight; ++y)
+                for (int x = 0; x < kWidth; ++x)
+                    frames[i][y * kWidth + x] = static_cast<std::uint16_t>(1000 + 500 * ((x + i) / 16 % 2) + y);
+            plexo.inputImages[i] = {KEL_NYXE_RAW14, kWidth, kHeight, {}, {2 * kWidth}};
+            plexo.inputImages[i].planes[0] = reinterpret_cast<std::uint8_t*>(frames[i].data());
+        }
+        output.assign(3 * kWidth * kHeight, 0);
+        plexo.outputImage.planes[0] = reinterpret_cast<std::uint8_t*>(output.data());
+        plexo.frameCount = kFrames;
+        plexo.sensorGain = 1;
+        return plexo_process(&plexo);
+    }
+
+    plexo_param plexo;
+    std::vector<std::uint16_t> output;
+};
+
+TEST_F(GpuFailure, IsReportedWhereverItHappens) {
+    opencl_probe::fail_call(0);
+    ASSERT_EQ(run(), 0);
+    const std::vector<std::uint16_t> good = output;
+    const int calls = opencl_probe::calls();
+    ASSERT_GT(calls, 100);
+    // 500 MiB for 12 megapixels.
+    EXPECT_LT(opencl_probe::peak_memory() / (kWidth * kHeight), 41u);
+
+    // Shared memory takes its own road, so both are tried. A failure may be harmless, such as that of a release: then
+    // the picture is there.
+    int reported = 0;
+    for (int call = 1; call <= calls; call += calls / 31 + 1) {
+        for (int& fd : plexo.fds) fd = call % 2;
+        opencl_probe::fail_call(call);
+        const int result = run();
+        EXPECT_TRUE(result == kGpuFailed || (result == 0 && output == good)) << "call " << call << ": " << result;
+        reported += result == kGpuFailed;
+        opencl_probe::fail_call(0);
+        ASSERT_EQ(run(), 0) << "after call " << call;
+        ASSERT_EQ(output, good) << "after call " << call;
+    }
+    EXPECT_GT(reported, 20);
+}
+
+TEST_F(GpuFailure, AtTheStartMeansThatThereIsNoGpuMerge) {
+    plexo_param other;
+    opencl_probe::fail_call(0);
+    ASSERT_EQ(plexo_initialize(&other, 0), 0);
+    const int calls = opencl_probe::calls();
+    plexo_uninitialize(&other);
+    for (int call = 1; call <= calls; call += 1 + calls / 23) {
+        opencl_probe::fail_call(call);
+        const int result = plexo_initialize(&other, 0);
+        EXPECT_TRUE(result == kUnavailable || result == 0) << call;
+        EXPECT_EQ(result == 0, other.context != nullptr) << call;
+        plexo_uninitialize(&other);
+    }
+}
+
+TEST_F(GpuFailure, CancellingKeepsTheFramesMergedSoFar) {
+    int polls = 0;
+    plexo.userParam = &polls;
+    plexo.callback = [](std::int64_t, std::int64_t, void* count) -> std::int64_t {
+        return ++*static_cast<int*>(count) == 2 ? KEL_NYXE_ERR_CANCELLED : 0;
+    };
+    EXPECT_EQ(run(), 0);
+    EXPECT_EQ(polls, 2);
+    EXPECT_GT(output[3 * (kWidth * 100 + 100)], 0);
+}
+
+} // namespace

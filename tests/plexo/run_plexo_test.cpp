@@ -1,0 +1,197 @@
+// The GPU merge as the pipeline runs it, on simulated bursts, judged against the truth.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <thread>
+
+#include "nyxa/engine_state.h"
+#include "nyxa/merge/merge.h"
+#include "raw/lens_shading.h"
+#include "simulator/capture.h"
+#include "simulator/measure.h"
+
+namespace {
+
+using namespace nyxe;
+
+class GpuEngine {
+public:
+    explicit GpuEngine(int demosaic = 0) { result = plexo_initialize(&engine.plexo, demosaic); }
+    ~GpuEngine() { plexo_uninitialize(&engine.plexo); }
+
+    int result;
+    Engine engine;
+};
+
+struct Merged {
+    int result = -1;
+    cv::Mat output; // CV_16UC1
+    __tag_rect rect = {};
+};
+
+// The frames of `capture` are rewritten.
+Merged merge(Engine& engine, tools::Capture& capture, float digital_gain = 1, float gain_div = 0) {
+    Merged merged;
+    merged.output = cv::Mat(capture.height, capture.width, CV_16UC1);
+    std::vector<_tag_RAWImage> frames = capture.records();
+    DSKMG_Param param;
+    param.lensShading = capture.lens_shading();
+    param.out_rect = {0, 0, capture.width, capture.height};
+    effect_param tuning;
+    tuning.plexo_gain_div = gain_div;
+    OvlxImage output = capture.descriptor(0);
+    output.planes[0] = merged.output.data;
+    MergeJob job = {engine,  frames,      static_cast<int>(frames.size()), cv::Mat(), param, tuning, output, nullptr,
+                    nullptr, digital_gain};
+    merged.result = run_plexo(job);
+    merged.rect = param.out_rect;
+    return merged;
+}
+
+sim::Picture picture_of(const cv::Mat& samples) {
+    return {{samples.ptr<std::uint16_t>(), samples.cols, samples.rows}, 0};
+}
+
+struct Shape {
+    int width, height, bayer, depth;
+    int demosaic = 0;
+};
+
+class SingleFrame : public testing::TestWithParam<Shape> {};
+
+// Demosaicing keeps the samples that were there, so one frame comes back as it went in, but for its corrections.
+TEST_P(SingleFrame, ComesBackCorrected) {
+    const Shape shape = GetParam();
+    sim::CaptureSettings settings = sim::burst(1);
+    settings.bayer = shape.bayer;
+    settings.depth = shape.depth;
+    tools::Capture capture = sim::simulate(sim::street_scene(shape.width, shape.height).dimmed(0.5f), settings);
+
+    tools::Capture expected = capture;
+    _tag_RAWImage frame = expected.records()[0];
+    frame.ispGain = 1.5f;
+    cv::Mat gains(shape.height, shape.width, CV_16UC1);
+    lsc_resize(capture.lens_shading(), gains, shape.bayer, frame.awb_gain);
+    apply_lsc_digitalgain(frame, gains);
+
+    GpuEngine gpu(shape.demosaic);
+    ASSERT_EQ(gpu.result, 0);
+    const Merged merged = merge(gpu.engine, capture, 1.5f);
+    ASSERT_EQ(merged.result, 0);
+    int differing = 0;
+    for (int y = merged.rect.top; y < merged.rect.bottom; ++y)
+        for (int x = merged.rect.left; x < merged.rect.right; ++x) {
+            const int wanted = frame.view().at(x, y);
+            const int found = merged.output.at<std::uint16_t>(y, x);
+            if (std::abs(found - wanted) > 4 + wanted * 0.001 && ++differing < 5)
+                ADD_FAILURE() << x << ", " << y << ": " << found << " for " << wanted;
+        }
+    EXPECT_EQ(differing, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Shapes, SingleFrame,
+                         testing::Values(Shape{1280, 960, ZBP_RGGB, 14}, Shape{1284, 964, ZBP_GRBG, 14},
+                                         Shape{1286, 962, ZBP_GBRG, 14}, Shape{640, 528, ZBP_BGGR, 14},
+                                         Shape{640, 528, ZBP_RGGB, 10}, Shape{640, 528, ZBP_GRBG, 14, 1}));
+
+struct Score {
+    sim::PictureScore score;
+    int result;
+};
+
+Score merge_and_score(Engine& engine, const sim::Scene& scene, const sim::CaptureSettings& settings,
+                      float gain_div = 0) {
+    const sim::SimulatedCapture simulated = sim::simulate(scene, settings);
+    tools::Capture untouched = simulated;
+    tools::Capture capture = simulated;
+    const Merged merged = merge(engine, capture, 1, gain_div);
+    return {
+        sim::score(picture_of(merged.output), sim::picture(untouched.records()[0]), simulated.truth(0), &merged.rect),
+        merged.result};
+}
+
+TEST(Burst, GainsAsMuchAsSixFramesCan) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    const Score still = merge_and_score(gpu.engine, sim::street_scene(1600, 1202), sim::burst(6));
+    ASSERT_EQ(still.result, 0);
+    std::printf("still: %.2f dB, dark %.2f dB, worse %.4f, detail %.3f\n", still.score.gain, still.score.dark_gain,
+                still.score.worse, still.score.detail);
+    EXPECT_GE(still.score.gain, 7);
+    EXPECT_GE(still.score.detail, 0.8);
+}
+
+// Some camera modes state another gain than the noise shows.
+TEST(Burst, TrustsItsOwnNoiseMoreThanTheTuning) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    const Score still = merge_and_score(gpu.engine, sim::street_scene(1280, 960), sim::burst(6), 8);
+    ASSERT_EQ(still.result, 0);
+    EXPECT_GE(still.score.gain, 7);
+    EXPECT_GE(still.score.detail, 0.8);
+}
+
+TEST(Burst, LeavesNoGhosts) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    sim::Scene scene = sim::street_scene(1600, 1202);
+    scene.movers = {sim::walking_figure(scene), sim::moving_lamp(scene)};
+    const Score moving = merge_and_score(gpu.engine, scene, sim::burst(6));
+    ASSERT_EQ(moving.result, 0);
+    std::printf("moving: %.2f dB, dark %.2f dB, worse %.4f, detail %.3f\n", moving.score.gain, moving.score.dark_gain,
+                moving.score.worse, moving.score.detail);
+    EXPECT_LT(moving.score.worse, 0.005);
+}
+
+// A blue card passes before a brown wall that is as bright: only their colour differs.
+TEST(Burst, SeesMotionInColourAlone) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    constexpr int kLeft = 600, kTop = 400, kSize = 240;
+    sim::Scene scene;
+    scene.width = 1280;
+    scene.height = 960;
+    const cv::Size size(1280 + 2 * sim::Scene::kMargin, 960 + 2 * sim::Scene::kMargin);
+    scene.light = {cv::Mat(size, CV_32FC1, cv::Scalar(0.16)), cv::Mat(size, CV_32FC1, cv::Scalar(0.1)),
+                   cv::Mat(size, CV_32FC1, cv::Scalar(0.04))};
+    const cv::Mat card(kSize, kSize, CV_32FC4, cv::Scalar(0.04, 0.1, 0.16, 1));
+    scene.movers = {{[card](float) { return card; }, {kLeft, kTop}, {40, 0}}};
+    tools::Capture capture = sim::simulate(scene, sim::burst(6));
+    const Merged merged = merge(gpu.engine, capture);
+    ASSERT_EQ(merged.result, 0);
+    // Where the card stands in all frames but the reference.
+    const cv::Mat wall = merged.output(cv::Rect(kLeft + 300, 100, 20, 200));
+    const cv::Mat behind = merged.output(cv::Rect(kLeft + kSize + 12, kTop + 20, 20, 200));
+    for (int position = 0; position < 4; ++position) {
+        double sums[2] = {};
+        for (int y = position / 2; y < wall.rows; y += 2)
+            for (int x = position % 2; x < wall.cols; x += 2) {
+                sums[0] += wall.at<std::uint16_t>(y, x);
+                sums[1] += behind.at<std::uint16_t>(y, x);
+            }
+        EXPECT_NEAR(sums[1] / sums[0], 1, 0.05) << position;
+    }
+}
+
+TEST(Contexts, ShareNothing) {
+    const tools::Capture captures[2] = {sim::simulate(sim::street_scene(1280, 960), sim::burst(3)),
+                                        sim::simulate(sim::street_scene(1360, 1020), sim::burst(3))};
+    cv::Mat alone[2], together[2];
+    const auto run = [&](int i, cv::Mat& output) {
+        GpuEngine gpu;
+        tools::Capture capture = captures[i];
+        if (gpu.result == 0) output = merge(gpu.engine, capture).output;
+    };
+    for (int i = 0; i < 2; ++i) run(i, alone[i]);
+    std::thread other([&] { run(1, together[1]); });
+    run(0, together[0]);
+    other.join();
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_FALSE(alone[i].empty());
+        ASSERT_EQ(alone[i].size(), together[i].size());
+        EXPECT_EQ(cv::norm(alone[i], together[i], cv::NORM_INF), 0);
+    }
+}
+
+} // namespace

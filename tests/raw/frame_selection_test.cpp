@@ -1,0 +1,126 @@
+#include "raw/frame_selection.h"
+
+#include <gtest/gtest.h>
+
+#include <opencv2/imgproc.hpp>
+
+namespace nyxe {
+
+namespace {
+
+// Frames of one textured scene; each may be blurred or brightened.
+class Burst {
+public:
+    explicit Burst(std::size_t count) : samples_(count) {
+        cv::Mat scene(256, 320, CV_16UC1);
+        cv::theRNG().state = 3;
+        cv::randu(scene, 2000, 6000);
+        cv::GaussianBlur(scene, scene, {5, 5}, 0);
+        for (std::size_t i = 0; i < count; ++i) {
+            samples_[i] = scene.clone();
+            _tag_RAWImage frame;
+            frame.data = samples_[i].ptr<std::uint16_t>();
+            frame.width = scene.cols;
+            frame.height = scene.rows;
+            frame.step = static_cast<int>(scene.step);
+            frame.depth = 14;
+            frame.frame_tag = static_cast<int>(i);
+            frames.push_back(frame);
+        }
+    }
+
+    void blur(std::size_t i, int size) { cv::GaussianBlur(samples_[i], samples_[i], {size, size}, 0); }
+    void brighten(std::size_t i, const cv::Rect& area, double factor) { samples_[i](area) *= factor; }
+    void brighten(std::size_t i, double factor) { samples_[i] *= factor; }
+
+    std::vector<int> order() const {
+        std::vector<int> tags;
+        for (const _tag_RAWImage& frame : frames) tags.push_back(frame.frame_tag);
+        return tags;
+    }
+    bool same_samples(int a, int b) const {
+        return cv::norm(samples_[static_cast<std::size_t>(a)], samples_[static_cast<std::size_t>(b)], cv::NORM_INF) ==
+               0;
+    }
+
+    std::vector<_tag_RAWImage> frames;
+
+private:
+    std::vector<cv::Mat> samples_;
+};
+
+DSKMG_Param with_face(__tag_rect face) {
+    DSKMG_Param param;
+    param.faceInfo.face_cnt = 1;
+    param.faceInfo.rects[0] = face;
+    return param;
+}
+
+constexpr __tag_rect kFace = {40, 20, 280, 240};
+const cv::Rect kFaceArea(40, 20, 240, 220);
+
+} // namespace
+
+TEST(SelectMergeFrames, TheSharpestLeadsAndBlurredOnesAreReplaced) {
+    Burst burst(5);
+    burst.blur(0, 9);
+    burst.blur(1, 3);
+    burst.blur(3, 7);
+    burst.blur(4, 3);
+    EXPECT_EQ(select_frames_1(burst.frames, 3, 1, faceInfo()), 2);
+    EXPECT_EQ(burst.order(), (std::vector<int>{2, 1, 0, 3, 4}));
+    EXPECT_TRUE(burst.same_samples(0, 1));
+    EXPECT_TRUE(burst.same_samples(3, 1));
+    EXPECT_FALSE(burst.same_samples(2, 1));
+}
+
+TEST(SelectMergeFrames, ReplacesNoMoreThanAllowed) {
+    Burst burst(5);
+    for (std::size_t i : {1, 2, 3}) burst.blur(i, 9);
+    EXPECT_EQ(select_frames_1(burst.frames, 5, 3, faceInfo()), 0);
+    EXPECT_TRUE(burst.same_samples(1, 4) && burst.same_samples(2, 4));
+    EXPECT_FALSE(burst.same_samples(3, 4));
+}
+
+TEST(SelectMergeFrames, AFaceLitDifferentlyIsNotMerged) {
+    Burst burst(5);
+    burst.brighten(0, kFaceArea, 1.5);
+    EXPECT_EQ(select_frames_1(burst.frames, 5, 1, with_face(kFace).faceInfo), 1);
+    EXPECT_EQ(burst.order(), (std::vector<int>{1, 0, 2, 3, 4}));
+    EXPECT_TRUE(burst.same_samples(0, 2));
+}
+
+TEST(SelectMiddleFrames, SharpestLeadsAndOddBrightnessIsDropped) {
+    Burst burst(4);
+    burst.blur(0, 5);
+    burst.brighten(2, 1.3);
+    EXPECT_EQ(select_frames_in(burst.frames, 2, DSKMG_Param()), 3);
+    EXPECT_EQ(burst.order(), (std::vector<int>{1, 0, 3, 2}));
+
+    Burst equal(3);
+    EXPECT_EQ(select_frames_in(equal.frames, 2, DSKMG_Param()), 3);
+    EXPECT_EQ(equal.order(), (std::vector<int>{0, 1, 2}));
+}
+
+TEST(SelectMiddleFrames, TheCallerMayChooseInOneCameraState) {
+    DSKMG_Param param;
+    param.camerastate = 6;
+    param.ref_idx = 3;
+    Burst burst(2);
+    burst.blur(1, 9);
+    select_frames_in(burst.frames, 2, param);
+    EXPECT_EQ(burst.order(), (std::vector<int>{1, 0}));
+    param.ref_idx = 7; // there is no such frame
+    select_frames_in(burst.frames, 2, param);
+    EXPECT_EQ(burst.order(), (std::vector<int>{0, 1}));
+}
+
+TEST(SelectMiddleFrames, FollowsTheMedianFaceLight) {
+    Burst burst(2);
+    burst.blur(1, 3);
+    burst.brighten(0, kFaceArea, 1.6);
+    EXPECT_EQ(select_frames_in(burst.frames, 2, with_face(kFace)), 1);
+    EXPECT_EQ(burst.order(), (std::vector<int>{1, 0}));
+}
+
+} // namespace nyxe
