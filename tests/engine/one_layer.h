@@ -18,6 +18,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/core/catalogue.h"
 #include "engine/engine.h"
 #include "engine/writer/net_writer.h"
 
@@ -51,8 +52,8 @@ template <class T> struct Values {
         : shape(full(extents)), data(std::move(values)) {}
     // Filled by a function of the element's number.
     template <class Fill>
-        requires std::is_invocable_v<Fill, std::size_t>
-    Values(std::initializer_list<std::uint32_t> extents, Fill fill) : shape(full(extents)), data(count(shape)) {
+    requires std::is_invocable_v<Fill, std::size_t> Values(std::initializer_list<std::uint32_t> extents, Fill fill)
+        : shape(full(extents)), data(count(shape)) {
         for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<T>(fill(i));
     }
 };
@@ -62,8 +63,8 @@ class LoadedNet {
 public:
     explicit LoadedNet(const Model& model)
         : image_(copy(model.image)), weights_(copy(model.weights)), image_size_(model.image.size()),
-          weights_size_(model.weights.size()),
-          workspace_size_(qubo_query_model(model.image.data(), kWorkspaceSize)), workspace_(block(workspace_size_)) {}
+          weights_size_(model.weights.size()), workspace_size_(qubo_query_model(model.image.data(), kWorkspaceSize)),
+          workspace_(block(workspace_size_)) {}
     ~LoadedNet() { release(); }
     LoadedNet(const LoadedNet&) = delete;
 

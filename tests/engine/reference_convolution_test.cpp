@@ -1,0 +1,149 @@
+// The plain convolution against sums written out here, in double precision.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "engine/cpu/convolution/reference.h"
+#include "engine/one_layer.h"
+
+namespace nyxe::testing {
+namespace {
+
+struct Case {
+    const char* name;
+    std::uint32_t batch, inputs, height, width, outputs, groups;
+    std::uint32_t kernel_h, kernel_w, stride_h, stride_w, dilation_h, dilation_w;
+    std::int32_t top, left, bottom, right;
+};
+
+constexpr Case kCases[] = {
+    {"3x3 with pads", 2, 3, 10, 13, 5, 1, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1},
+    {"uneven kernel, stride and pads", 1, 4, 11, 9, 6, 2, 2, 4, 2, 3, 1, 1, 0, 2, 3, 1},
+    {"dilated", 1, 2, 13, 15, 3, 1, 3, 2, 1, 2, 3, 5, 2, 0, 1, 4},
+    {"depthwise", 2, 5, 7, 10, 5, 5, 5, 5, 1, 1, 1, 1, 2, 2, 2, 2},
+    {"one point", 1, 50, 1, 1, 10, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0},
+};
+
+void set(KelN_ConvLayer& conv, const Case& c) {
+    conv.groups = c.groups;
+    conv.channels = c.outputs;
+    conv.kernel_h = c.kernel_h;
+    conv.kernel_w = c.kernel_w;
+    conv.stride_h = c.stride_h;
+    conv.stride_w = c.stride_w;
+    conv.dilation_h = c.dilation_h;
+    conv.dilation_w = c.dilation_w;
+    conv.pad_top = c.top;
+    conv.pad_left = c.left;
+    conv.pad_bottom = c.bottom;
+    conv.pad_right = c.right;
+    conv.has_bias = 1;
+}
+
+float wave(std::size_t i) { return std::sin(static_cast<float>(i) * 0.7f); }
+std::uint8_t hash(std::size_t i) { return static_cast<std::uint8_t>(i * 2654435761u >> 13); }
+
+// Calls `add(weight index, row, column, channel)` for every tap of an output; rows and columns may lie outside.
+template <class Add> void for_taps(const Case& c, std::size_t o, std::size_t y, std::size_t x, Add add) {
+    const std::size_t inputs = c.inputs / c.groups;
+    const std::size_t first = o / (c.outputs / c.groups) * inputs;
+    std::size_t weight = o * inputs * c.kernel_h * c.kernel_w;
+    for (std::size_t i = 0; i < inputs; ++i)
+        for (std::uint32_t a = 0; a < c.kernel_h; ++a)
+            for (std::uint32_t b = 0; b < c.kernel_w; ++b)
+                add(weight++, static_cast<int>(y * c.stride_h + a * c.dilation_h) - c.top,
+                    static_cast<int>(x * c.stride_w + b * c.dilation_w) - c.left, first + i);
+}
+
+template <class T> std::size_t place(const Values<T>& of, std::size_t n, std::size_t c, std::size_t y, std::size_t x) {
+    return ((n * of.shape[kC] + c) * of.shape[kH] + y) * of.shape[kW] + x;
+}
+
+TEST(ReferenceConvolution, SumsFloats) {
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.name);
+        const Values<float> in({c.batch, c.inputs, c.height, c.width}, wave);
+        const Values<float> weights({c.outputs, c.inputs / c.groups, c.kernel_h, c.kernel_w}, wave);
+        const Values<float> bias({c.outputs}, wave);
+        OneLayer layer(KelN_OpType::Conv);
+        set(layer.parameters<KelN_ConvLayer>(), c);
+        layer.parameters<KelN_ConvLayer>().activation = kReluActivation;
+        const Values<float> out = layer.input(in).constant(weights).constant(bias).run();
+        ASSERT_EQ(out.shape[kC], c.outputs);
+        for (std::size_t n = 0; n < c.batch; ++n)
+            for (std::size_t o = 0; o < c.outputs; ++o)
+                for (std::size_t y = 0; y < out.shape[kH]; ++y)
+                    for (std::size_t x = 0; x < out.shape[kW]; ++x) {
+                        double sum = bias.data[o];
+                        for_taps(c, o, y, x, [&](std::size_t weight, int row, int column, std::size_t channel) {
+                            if (row < 0 || column < 0 || row >= int(c.height) || column >= int(c.width)) return;
+                            sum += double(weights.data[weight]) * in.data[place(in, n, channel, row, column)];
+                        });
+                        ASSERT_NEAR(out.data[place(out, n, o, y, x)], std::max(0., sum), 1e-4);
+                    }
+    }
+}
+
+TEST(ReferenceConvolution, SumsBytesByChannelWithEveryBorder) {
+    for (const Case& c : kCases)
+        for (const std::uint32_t border : {kBorderConstant, kBorderReflect, kBorderSymmetric, kBorderReplicate}) {
+            SCOPED_TRACE(std::string(c.name) + ", border " + std::to_string(border));
+            const Values<std::uint8_t> in({c.batch, c.inputs, c.height, c.width}, hash);
+            const Values<std::uint8_t> weights({c.outputs, c.inputs / c.groups, c.kernel_h, c.kernel_w}, hash);
+            const Values<std::int32_t> bias({c.outputs}, [](std::size_t i) { return 900 * i; });
+            TensorForm weight_form;
+            weight_form.zero_point = 120;
+            TensorForm output{{1, 1, 1, 1, 1}, kU8};
+            output.zero_point = 100;
+            OneLayer layer(KelN_OpType::Conv, {output});
+            auto& conv = layer.parameters<KelN_ConvLayer>();
+            set(conv, c);
+            conv.border_type = border;
+            const std::uint32_t fill = 7;
+            std::memcpy(&conv.border_value, &fill, sizeof fill);
+            conv.multiplier = 3 << 20;
+            conv.shift = 30;
+            const auto out = layer.input(in).constant(weights, weight_form).constant(bias).run<std::uint8_t>();
+            const auto outside = [&](int index, int size) { // as numpy's pad does it
+                const int period = border == kBorderReflect ? 2 * size - 2 : 2 * size;
+                if (border == kBorderReplicate || size == 1) return std::clamp(index, 0, size - 1);
+                index = (index % period + period) % period;
+                return index < size ? index : (border == kBorderReflect ? period : period - 1) - index;
+            };
+            for (std::size_t o = 0; o < c.outputs; ++o)
+                for (std::size_t y = 0; y < out.shape[kH]; ++y)
+                    for (std::size_t x = 0; x < out.shape[kW]; ++x) {
+                        std::int64_t sum = bias.data[o];
+                        for_taps(c, o, y, x, [&](std::size_t weight, int row, int column, std::size_t channel) {
+                            const bool inside = row >= 0 && column >= 0 && row < int(c.height) && column < int(c.width);
+                            const int value = inside || border != kBorderConstant
+                                                  ? in.data[place(in, c.batch - 1, channel, outside(row, int(c.height)),
+                                                                  outside(column, int(c.width)))]
+                                                  : int(fill);
+                            sum += value * (weights.data[weight] - 120);
+                        });
+                        const double real = std::floor(double(sum) * 3 / 1024 + 0.5) + 100;
+                        ASSERT_EQ(out.data[place(out, c.batch - 1, o, y, x)], std::clamp(real, 0., 255.));
+                    }
+        }
+}
+
+TEST(ReferenceConvolution, RefusesWhatDoesNotFit) {
+    const auto code = [](auto spoil) {
+        OneLayer layer(KelN_OpType::Conv);
+        set(layer.parameters<KelN_ConvLayer>(), kCases[0]);
+        Values<float> weights({5, 3, 3, 3}, wave);
+        spoil(layer.parameters<KelN_ConvLayer>(), weights);
+        return layer.input(Values<float>({1, 3, 10, 13}, wave))
+            .constant(weights)
+            .constant(Values<float>({5}, wave))
+            .run_code();
+    };
+    EXPECT_EQ(code([](auto&, auto&) {}), kNetOk);
+    EXPECT_EQ(code([](auto&, auto& weights) { weights = Values<float>({5, 3, 3, 2}, wave); }), kNetInvalid);
+    EXPECT_EQ(code([](auto& conv, auto&) { conv.groups = 2; }), kNetInvalid);
+    EXPECT_EQ(code([](auto& conv, auto&) { conv.activation = 4; }), kNetInvalid);
+}
+
+} // namespace
+} // namespace nyxe::testing
