@@ -24,7 +24,8 @@
 // outputs and constants beyond what its shape rules demand, types, and that shapes and parameters fit each other.
 // Models may come from files, so check them all, best in setup. Operators run on the caller's thread and start none.
 //
-// tests/engine/one_layer.h runs a single layer, with no file.
+// tests/engine/one_layer.h runs a single layer, with no file. tools/netpack/packer.h says how an operator of an ONNX
+// file becomes layers; the functions for that stand in tools/netpack/operators/FAMILY.cpp.
 #pragma once
 
 #include <cstddef>

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
-#include <stdexcept>
 
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
@@ -92,7 +91,10 @@ std::uint32_t NetWriter::layer(KelN_OpType type, std::span<const std::uint32_t> 
     set_list(net_->at<KelN_Layer>(offset).inputs, inputs);
     set_list(net_->at<KelN_Layer>(offset).outputs, outputs);
     for (const std::uint32_t tensor : outputs) tensor_at(tensor).producer = offset;
-    append(type == KelN_OpType::Input ? net_->inputs : type == KelN_OpType::Output ? net_->outputs : net_->middle, offset);
+    append(type == KelN_OpType::Input    ? net_->inputs
+           : type == KelN_OpType::Output ? net_->outputs
+                                         : net_->middle,
+           offset);
     return offset;
 }
 
@@ -120,7 +122,8 @@ std::uint32_t NetWriter::constant(std::uint32_t layer, const TensorForm& form, c
     weights_.resize((weights_.size() + kWeightsStep - 1) / kWeightsStep * kWeightsStep);
     if (weights_.size() + bytes > INT32_MAX) fail("the weights exceed two gigabytes");
     tensor.block = static_cast<std::uint32_t>(weights_.size()) + 8;
-    weights_.insert(weights_.end(), static_cast<const std::uint8_t*>(data), static_cast<const std::uint8_t*>(data) + bytes);
+    weights_.insert(weights_.end(), static_cast<const std::uint8_t*>(data),
+                    static_cast<const std::uint8_t*>(data) + bytes);
 
     KelN_OffsetList& list = net_->at<KelN_Layer>(layer).constants;
     std::vector<std::uint32_t> all;
@@ -130,20 +133,23 @@ std::uint32_t NetWriter::constant(std::uint32_t layer, const TensorForm& form, c
     return made;
 }
 
-void NetWriter::infer_shapes() {
-    for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
-        const KelN_LayerClass* record = find_layer_class(call);
-        if (record->rules == nullptr) fail(std::string("the engine has no shape rule for ") + record->name);
-        if (const std::uint32_t result = record->rules->infer_shape(call); result != kNetOk)
-            fail(std::string("a layer ") + record->name + " refuses its inputs: code " + std::to_string(result));
-        return kNetOk;
-    });
+void NetWriter::infer_shape(std::uint32_t layer) {
+    const LayerCall call{*net_, layer};
+    const KelN_LayerClass* record = find_layer_class(call);
+    if (record->rules == nullptr)
+        throw MissingOperator(std::string("the engine has no shape rule for ") + record->name);
+    if (const std::uint32_t result = record->rules->infer_shape(call); result != kNetOk)
+        fail(std::string("a layer ") + record->name + " refuses its inputs: code " + std::to_string(result));
+}
+
+std::uint32_t NetWriter::output_of(std::uint32_t layer, std::uint32_t index) const {
+    return net_->element(net_->at<KelN_Layer>(layer).outputs, index);
 }
 
 void NetWriter::create_environments() {
     for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
         if (net_->device->operations->create_environment(*net_->device, *net_, call.offset) != kNetOk)
-            fail("the engine has no operator for the layer " + layer_name(*net_, call.offset));
+            throw MissingOperator("the engine has no operator for the layer " + layer_name(*net_, call.offset));
         return kNetOk;
     });
 }
@@ -194,7 +200,10 @@ void NetWriter::plan_memory() {
 }
 
 Model NetWriter::finish() {
-    infer_shapes();
+    for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
+        infer_shape(call.offset);
+        return kNetOk;
+    });
     create_environments();
     plan_memory();
 

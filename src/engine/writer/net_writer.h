@@ -7,6 +7,7 @@
 #include <initializer_list>
 #include <memory>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -30,6 +31,11 @@ struct Model {
     std::vector<std::uint8_t> weights;
 };
 
+// The engine has no such operator.
+struct MissingOperator : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
 // Layers are added in the order in which they run. Tensors and layers are named by their offset in the image.
 class NetWriter {
 public:
@@ -39,7 +45,8 @@ public:
     std::uint32_t input(const TensorForm& form);
     // A tensor between layers. Shape inference gives it its shape.
     std::uint32_t tensor(const TensorForm& form = {});
-    std::uint32_t layer(KelN_OpType type, std::span<const std::uint32_t> inputs, std::span<const std::uint32_t> outputs);
+    std::uint32_t layer(KelN_OpType type, std::span<const std::uint32_t> inputs,
+                        std::span<const std::uint32_t> outputs);
     void output(std::uint32_t tensor);
 
     template <class Record> Record& parameters(std::uint32_t layer) { return net_->at<Record>(layer); }
@@ -48,8 +55,9 @@ public:
     // Appends a constant to a layer. `data` are tight elements in the order of the shape.
     std::uint32_t constant(std::uint32_t layer, const TensorForm& form, const void* data);
 
-    // Infers the shapes of the layers so far.
-    void infer_shapes();
+    // The shapes of a layer's outputs from those of its inputs.
+    void infer_shape(std::uint32_t layer);
+    std::uint32_t output_of(std::uint32_t layer, std::uint32_t index = 0) const;
 
     // Gives the layers their environments, plans the memory and hands the blobs over. The writer is then empty.
     Model finish();

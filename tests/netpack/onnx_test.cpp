@@ -1,0 +1,94 @@
+// ONNX's own tests: small models that others wrote, each with inputs and the outputs that they must give.
+// onnx_tests.txt names those that a layer of the engine expresses. A test runs as soon as netpack knows all its
+// operators.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "netpack/packer.h"
+#include "netrun/net_run.h"
+
+namespace nyxe::tools {
+namespace {
+
+std::vector<std::string> listed_tests() {
+    std::vector<std::string> all;
+    std::ifstream in(ONNX_LIST);
+    for (std::string line; std::getline(in, line);) all.push_back(line);
+    return all;
+}
+
+onnx::ModelProto read_model(const std::string& folder) {
+    onnx::ModelProto model;
+    std::ifstream in(folder + "/model.onnx", std::ios::binary);
+    if (!model.ParseFromIstream(&in)) throw std::runtime_error("no model in " + folder);
+    return model;
+}
+
+// Operators of the operands' equals take all inputs while the net runs; others only the first.
+bool feeds_all(const onnx::GraphProto& graph) {
+    static const std::set<std::string> operators = {"Add", "Sub",  "Mul",    "Div",    "Max",      "Min",
+                                                    "Sum", "Mean", "Concat", "MatMul", "MaxUnpool"};
+    return operators.count(graph.node(graph.node_size() - 1).op_type()) != 0;
+}
+
+class OnnxTest : public ::testing::TestWithParam<std::string> {};
+
+TEST_P(OnnxTest, GivesTheExpectedOutputs) {
+    const std::string folder = ONNX_TESTS + GetParam();
+    const onnx::ModelProto model = read_model(folder);
+    for (const auto& node : model.graph().node())
+        if (node.op_type() != "Constant" && find_operator(node.op_type()) == nullptr)
+            GTEST_SKIP() << "netpack does not know " << node.op_type();
+
+    const std::string data = folder + "/test_data_set_0/";
+    std::map<std::string, Array> constants;
+    std::vector<Array> inputs;
+    std::set<std::string> initialised;
+    for (const auto& tensor : model.graph().initializer()) initialised.insert(tensor.name());
+    int file = 0;
+    for (const auto& port : model.graph().input()) {
+        if (initialised.count(port.name()) != 0) continue;
+        const Array array = read_array(data + "input_" + std::to_string(file++) + ".pb");
+        if (inputs.empty() || feeds_all(model.graph()))
+            inputs.push_back(array);
+        else
+            constants[port.name()] = array;
+    }
+
+    PackedNet packed;
+    try {
+        packed = pack(Graph(model, constants), {});
+    } catch (const MissingOperator& error) {
+        GTEST_SKIP() << error.what();
+    }
+    NetRun net(packed);
+    for (std::size_t i = 0; i < inputs.size(); ++i) net.set_input(i, inputs[i]);
+    net.run();
+    for (std::size_t i = 0; i < packed.outputs.size(); ++i) {
+        const std::string expected_file = data + "output_" + std::to_string(i) + ".pb";
+        if (!std::filesystem::exists(expected_file)) continue;
+        const Array expected = read_array(expected_file);
+        const Array result = net.output(i);
+        EXPECT_EQ(result.dims, expected.dims);
+        EXPECT_EQ(result.type, expected.type);
+        ASSERT_EQ(result.values.size(), expected.values.size());
+        for (std::size_t k = 0; k < result.values.size(); ++k)
+            ASSERT_NEAR(result.values[k], expected.values[k], 1e-3 * std::max(1., std::abs(expected.values[k])))
+                << "output " << i << ", element " << k;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Listed, OnnxTest, ::testing::ValuesIn(listed_tests()), [](const auto& test) {
+    std::string name = test.param;
+    std::replace_if(
+        name.begin(), name.end(), [](char c) { return std::isalnum(static_cast<unsigned char>(c)) == 0; }, '_');
+    return name;
+});
+
+} // namespace
+} // namespace nyxe::tools

@@ -1,0 +1,128 @@
+#include "netpack/array.h"
+
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <numeric>
+#include <stdexcept>
+
+#include "netpack/onnx.h"
+
+namespace nyxe::tools {
+namespace {
+
+using onnx::TensorProto;
+
+float half_to_float(std::uint16_t half) {
+    const int exponent = half >> 10 & 31;
+    const int fraction = half & 1023;
+    const float size = exponent == 0    ? std::ldexp(static_cast<float>(fraction), -24)
+                       : exponent == 31 ? (fraction != 0 ? NAN : INFINITY)
+                                        : std::ldexp(static_cast<float>(fraction + 1024), exponent - 25);
+    return (half & 0x8000) != 0 ? -size : size;
+}
+
+template <class T> void read_raw(const std::string& raw, std::vector<double>& values) {
+    if (raw.size() != values.size() * sizeof(T))
+        throw std::runtime_error("a tensor's data have another size than its shape");
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        T value;
+        std::memcpy(&value, raw.data() + i * sizeof(T), sizeof(T));
+        values[i] = static_cast<double>(value);
+    }
+}
+
+template <class List> void read_list(const List& list, std::vector<double>& values) {
+    if (static_cast<std::size_t>(list.size()) != values.size())
+        throw std::runtime_error("a tensor's data have another size than its shape");
+    for (int i = 0; i < list.size(); ++i) values[static_cast<std::size_t>(i)] = static_cast<double>(list[i]);
+}
+
+template <class T> void write_raw(const std::vector<double>& values, std::string& raw) {
+    raw.resize(values.size() * sizeof(T));
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        const T value = static_cast<T>(values[i]);
+        std::memcpy(raw.data() + i * sizeof(T), &value, sizeof(T));
+    }
+}
+
+} // namespace
+
+std::size_t count(const Dims& dims) {
+    return static_cast<std::size_t>(
+        std::accumulate(dims.begin(), dims.end(), std::int64_t{1}, std::multiplies<std::int64_t>()));
+}
+
+std::string to_string(const Dims& dims) {
+    std::string text;
+    for (const std::int64_t extent : dims) text += (text.empty() ? "" : " x ") + std::to_string(extent);
+    return text.empty() ? "scalar" : text;
+}
+
+Array read_array(const TensorProto& tensor) {
+    if (tensor.data_location() == TensorProto::EXTERNAL)
+        throw std::runtime_error("the data of '" + tensor.name() + "' are in a file of their own");
+    Array array{{tensor.dims().begin(), tensor.dims().end()}, tensor.data_type(), {}};
+    array.values.resize(count(array.dims));
+    const bool raw = tensor.has_raw_data();
+    const std::string& bytes = tensor.raw_data();
+    switch (tensor.data_type()) {
+    case TensorProto::FLOAT:
+        raw ? read_raw<float>(bytes, array.values) : read_list(tensor.float_data(), array.values);
+        break;
+    case TensorProto::DOUBLE:
+        raw ? read_raw<double>(bytes, array.values) : read_list(tensor.double_data(), array.values);
+        break;
+    case TensorProto::INT64:
+        raw ? read_raw<std::int64_t>(bytes, array.values) : read_list(tensor.int64_data(), array.values);
+        break;
+    case TensorProto::INT32:
+        raw ? read_raw<std::int32_t>(bytes, array.values) : read_list(tensor.int32_data(), array.values);
+        break;
+    case TensorProto::UINT8:
+    case TensorProto::BOOL:
+        raw ? read_raw<std::uint8_t>(bytes, array.values) : read_list(tensor.int32_data(), array.values);
+        break;
+    case TensorProto::INT8:
+        raw ? read_raw<std::int8_t>(bytes, array.values) : read_list(tensor.int32_data(), array.values);
+        break;
+    case TensorProto::UINT16:
+        raw ? read_raw<std::uint16_t>(bytes, array.values) : read_list(tensor.int32_data(), array.values);
+        break;
+    case TensorProto::FLOAT16:
+        raw ? read_raw<std::uint16_t>(bytes, array.values) : read_list(tensor.int32_data(), array.values);
+        for (double& value : array.values) value = half_to_float(static_cast<std::uint16_t>(value));
+        break;
+    default: throw std::runtime_error("'" + tensor.name() + "' has a type of element that is not supported");
+    }
+    return array;
+}
+
+Array read_array(const std::string& file) {
+    TensorProto tensor;
+    std::ifstream in(file, std::ios::binary);
+    if (!in || !tensor.ParseFromIstream(&in)) throw std::runtime_error(file + " is no tensor");
+    return read_array(tensor);
+}
+
+void write_array(const std::string& file, const std::string& name, const Array& array) {
+    TensorProto tensor;
+    tensor.set_name(name);
+    tensor.set_data_type(array.type);
+    for (const std::int64_t extent : array.dims) tensor.add_dims(extent);
+    std::string& raw = *tensor.mutable_raw_data();
+    switch (array.type) {
+    case TensorProto::FLOAT: write_raw<float>(array.values, raw); break;
+    case TensorProto::DOUBLE: write_raw<double>(array.values, raw); break;
+    case TensorProto::INT64: write_raw<std::int64_t>(array.values, raw); break;
+    case TensorProto::INT32: write_raw<std::int32_t>(array.values, raw); break;
+    case TensorProto::UINT8:
+    case TensorProto::BOOL: write_raw<std::uint8_t>(array.values, raw); break;
+    case TensorProto::INT8: write_raw<std::int8_t>(array.values, raw); break;
+    default: throw std::runtime_error("'" + name + "' has a type of element that is not supported");
+    }
+    std::ofstream out(file, std::ios::binary);
+    if (!tensor.SerializeToOstream(&out) || !out.flush()) throw std::runtime_error("cannot write " + file);
+}
+
+} // namespace nyxe::tools

@@ -1,0 +1,59 @@
+// An ONNX file as netpack sees it: nodes in the order in which they run, and everything that is known before they do.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "netpack/array.h"
+#include "netpack/onnx.h"
+
+namespace nyxe::tools {
+
+struct Port {
+    std::string name;
+    Dims dims;
+    int type; // onnx::TensorProto::DataType
+};
+
+class Graph {
+public:
+    // `constants` give values to inputs of the graph. Nodes of constants alone are computed and gone.
+    Graph(onnx::ModelProto model, const std::map<std::string, Array>& constants);
+
+    const std::vector<onnx::NodeProto>& nodes() const { return nodes_; }
+    const std::vector<Port>& inputs() const { return inputs_; } // but for constants
+    const std::vector<Port>& outputs() const { return outputs_; }
+    std::int64_t opset() const { return opset_; }
+
+    // Null when the value exists only while the net runs.
+    const Array* constant(const std::string& name) const;
+    // Throws when the file does not say the shape.
+    const Dims& dims(const std::string& name) const;
+    int type(const std::string& name) const;
+    // The nodes that read a value, and whether it is an output of the graph.
+    std::vector<const onnx::NodeProto*> readers(const std::string& name) const;
+    bool is_output(const std::string& name) const;
+
+private:
+    void read_shapes(const onnx::GraphProto& graph);
+    void fold();
+
+    std::int64_t opset_ = 0;
+    std::vector<onnx::NodeProto> nodes_;
+    std::vector<Port> inputs_, outputs_;
+    std::map<std::string, Array> constants_;
+    std::map<std::string, Port> ports_;
+};
+
+// Attributes of a node, or what they are when absent.
+const onnx::AttributeProto* attribute(const onnx::NodeProto& node, const std::string& name);
+std::int64_t integer(const onnx::NodeProto& node, const std::string& name, std::int64_t otherwise);
+float real(const onnx::NodeProto& node, const std::string& name, float otherwise);
+std::string text(const onnx::NodeProto& node, const std::string& name, const std::string& otherwise);
+Dims integers(const onnx::NodeProto& node, const std::string& name);
+
+// Computes a node of constants. False when it is of a kind that this does not know.
+bool compute(const onnx::NodeProto& node, const std::vector<const Array*>& inputs, Array& output);
+
+} // namespace nyxe::tools

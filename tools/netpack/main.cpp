@@ -1,0 +1,75 @@
+// netpack NET.onnx OUT [--runner cpu|opencl] [--constant INPUT=FILE.pb]...
+#include <cstdio>
+#include <cstring>
+#include <exception>
+#include <fstream>
+#include <stdexcept>
+
+#include "netpack/net_file.h"
+
+namespace {
+
+using namespace nyxe::tools;
+
+constexpr char kUsage[] = "netpack NET.onnx OUT [--runner cpu|opencl] [--constant INPUT=FILE.pb]...\n\n"
+                          "Turns an ONNX file into a model image for the neural engine: OUT, OUT.weights and OUT.io.\n";
+
+struct Arguments {
+    std::string source, target;
+    PackOptions options;
+    std::map<std::string, Array> constants;
+};
+
+std::uint32_t runner(const std::string& name) {
+    if (name == "cpu") return nyxe::kRunnerCpu;
+    if (name == "opencl") return nyxe::kRunnerOpenCl;
+    throw std::runtime_error("there is no runner '" + name + "'");
+}
+
+Arguments read_arguments(int count, char** words) {
+    Arguments result;
+    for (int i = 1; i < count; ++i) {
+        const std::string word = words[i];
+        const auto value = [&]() -> std::string {
+            if (++i == count) throw std::runtime_error(word + " needs a value");
+            return words[i];
+        };
+        if (word == "--runner") {
+            result.options.runner = runner(value());
+        } else if (word == "--constant") {
+            const std::string pair = value();
+            const std::size_t equals = pair.find('=');
+            if (equals == std::string::npos) throw std::runtime_error("--constant needs INPUT=FILE.pb");
+            result.constants[pair.substr(0, equals)] = read_array(pair.substr(equals + 1));
+        } else if (word.starts_with("--")) {
+            throw std::runtime_error("unknown option " + word);
+        } else {
+            std::string& place = result.source.empty() ? result.source : result.target;
+            if (!place.empty()) throw std::runtime_error("too many files");
+            place = word;
+        }
+    }
+    if (result.target.empty()) throw std::runtime_error("which file, and where to?");
+    return result;
+}
+
+onnx::ModelProto read_model(const std::string& file) {
+    onnx::ModelProto model;
+    std::ifstream in(file, std::ios::binary);
+    if (!in || !model.ParseFromIstream(&in) || !model.has_graph()) throw std::runtime_error(file + " is no ONNX file");
+    return model;
+}
+
+} // namespace
+
+int main(int count, char** words) {
+    if (count == 2 && std::strcmp(words[1], "--help") == 0) return std::fputs(kUsage, stdout), 0;
+    try {
+        const Arguments arguments = read_arguments(count, words);
+        save(pack(Graph(read_model(arguments.source), arguments.constants), arguments.options), arguments.target);
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "netpack: %s\n", error.what());
+        return 1;
+    }
+}

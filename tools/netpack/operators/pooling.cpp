@@ -1,0 +1,7 @@
+#include "netpack/packer.h"
+
+namespace nyxe::tools {
+
+constinit const Operators kPoolingOperators{};
+
+} // namespace nyxe::tools

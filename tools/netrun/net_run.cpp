@@ -1,0 +1,101 @@
+#include "netrun/net_run.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <stdexcept>
+
+#include "engine/core/runner.h"
+
+namespace nyxe::tools {
+namespace {
+
+// The engine converts between bytes and its own types. Every other type goes through 32-bit floats.
+std::uint32_t buffer_type(int type) { return type == onnx::TensorProto::UINT8 ? kU8 : kF32; }
+
+void check(std::uint32_t result, const char* what) {
+    if (result != kNetOk) throw std::runtime_error(std::string(what) + " failed with code " + std::to_string(result));
+}
+
+// What the output's type can hold.
+double fit(double value, int type) {
+    if (type == onnx::TensorProto::BOOL) return value != 0;
+    if (type == onnx::TensorProto::INT64 || type == onnx::TensorProto::INT32) return std::nearbyint(value);
+    return value;
+}
+
+} // namespace
+
+NetRun::NetRun(const PackedNet& net)
+    : packed_(net), image_(net.model.image), weights_(net.model.weights),
+      workspace_(qubo_query_model(image_.data(), kWorkspaceSize) + std::size_t{15}), inputs_(net.inputs.size()),
+      outputs_(net.outputs.size()) {
+    const auto size = [](const std::vector<std::uint8_t>& bytes) { return static_cast<std::uint32_t>(bytes.size()); };
+    check(qubo_create_net(&net_, image_.data(), size(image_), weights_.data(), size(weights_), workspace_.data(),
+                          size(workspace_), nullptr),
+          "creating the net");
+}
+
+NetRun::~NetRun() {
+    if (net_ != nullptr) qubo_net_destroy(net_);
+}
+
+void NetRun::set_input(std::size_t index, const Array& array) {
+    const auto place = static_cast<std::uint32_t>(index);
+    Buffer& buffer = inputs_.at(index);
+    buffer.type = buffer_type(array.type);
+    buffer.bytes.resize(array.values.size() * element_size(buffer.type));
+    if (buffer.type == kU8)
+        std::transform(array.values.begin(), array.values.end(), buffer.bytes.begin(),
+                       [](double value) { return static_cast<std::uint8_t>(value); });
+    else
+        std::memcpy(buffer.bytes.data(), array.floats().data(), buffer.bytes.size());
+    const TensorForm form = form_of(array.dims);
+    qubo_set_input_shape5d(net_, place, form.shape.data());
+    qubo_set_input_layout(net_, place, form.layout);
+    qubo_set_input_data_type(net_, place, buffer.type);
+    qubo_set_input_data(net_, place, buffer.bytes.data());
+}
+
+double NetRun::run() {
+    for (std::size_t i = 0; i < outputs_.size(); ++i) {
+        const auto place = static_cast<std::uint32_t>(i);
+        outputs_[i].type = buffer_type(packed_.outputs[i].type);
+        qubo_set_output_data_type(net_, place, outputs_[i].type);
+        // Asking for the shape infers it from that of the inputs.
+        net_->runner->get_output_shape(*net_, place, nullptr, 0);
+        const std::uint32_t* shape = net_->at<KelN_IOLayer>(net_->element(net_->outputs, place)).shape;
+        std::size_t bytes = element_size(outputs_[i].type);
+        for (int axis = 0; axis < 5; ++axis) bytes *= shape[axis];
+        outputs_[i].bytes.resize(bytes);
+        qubo_set_output_data(net_, place, outputs_[i].bytes.data());
+    }
+    const auto start = std::chrono::steady_clock::now();
+    check(qubo_net_run(net_, 0), "running the net");
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+Array NetRun::output(std::size_t index) const {
+    const Port& port = packed_.outputs.at(index);
+    const Buffer& buffer = outputs_[index];
+    const std::uint32_t* shape =
+        net_->at<KelN_IOLayer>(net_->element(net_->outputs, static_cast<std::uint32_t>(index))).shape;
+    const std::uint32_t deep[] = {shape[kN], shape[kC], shape[kD], shape[kH], shape[kW]};
+    const std::size_t rank = port.dims.size();
+    Array array{Dims(rank), port.type, std::vector<double>(buffer.bytes.size() / element_size(buffer.type))};
+    for (std::size_t i = 0; i < rank; ++i) array.dims[i] = rank == 5 ? deep[i] : shape[4 - rank + i];
+    for (std::size_t i = 0; i < array.values.size(); ++i) {
+        float value;
+        if (buffer.type == kU8)
+            value = buffer.bytes[i];
+        else
+            std::memcpy(&value, buffer.bytes.data() + i * sizeof value, sizeof value);
+        array.values[i] = fit(value, port.type);
+    }
+    return array;
+}
+
+std::size_t NetRun::memory() const { return image_.size() + weights_.size() + workspace_.size(); }
+
+} // namespace nyxe::tools

@@ -1,0 +1,36 @@
+// Runs a packed net on the engine with data from outside.
+#pragma once
+
+#include "engine/engine.h"
+#include "netpack/packer.h"
+
+namespace nyxe::tools {
+
+// All in the shapes and types that the ONNX file gave. Throws std::runtime_error.
+class NetRun {
+public:
+    explicit NetRun(const PackedNet& net);
+    ~NetRun();
+    NetRun(const NetRun&) = delete;
+
+    // An input may have another shape than the file says, no larger: the net then takes that.
+    void set_input(std::size_t index, const Array& array);
+    // Returns how long the net ran, in milliseconds.
+    double run();
+    Array output(std::size_t index) const;
+
+    std::size_t memory() const; // bytes of image, weights and workspace
+
+private:
+    struct Buffer {
+        std::vector<std::uint8_t> bytes;
+        std::uint32_t type;
+    };
+
+    const PackedNet& packed_;
+    std::vector<std::uint8_t> image_, weights_, workspace_;
+    std::vector<Buffer> inputs_, outputs_;
+    KelN_Net* net_ = nullptr;
+};
+
+} // namespace nyxe::tools
