@@ -99,11 +99,14 @@ TEST(ReferenceConvolution, SumsBytesByChannelWithEveryBorder) {
             auto& conv = layer.parameters<KelN_ConvLayer>();
             set(conv, c);
             conv.border_type = border;
-            const std::uint32_t fill = 7;
+            const std::uint32_t fill = 7; // as the input's zero point, which common kernels take instead
             std::memcpy(&conv.border_value, &fill, sizeof fill);
             conv.multiplier = 3 << 20;
             conv.shift = 30;
-            const auto out = layer.input(in).constant(weights, weight_form).constant(bias).run<std::uint8_t>();
+            TensorForm input_form;
+            input_form.zero_point = static_cast<std::int32_t>(fill);
+            const auto out =
+                layer.input(in, input_form).constant(weights, weight_form).constant(bias).run<std::uint8_t>();
             const auto outside = [&](int index, int size) { // as numpy's pad does it
                 const int period = border == kBorderReflect ? 2 * size - 2 : 2 * size;
                 if (border == kBorderReplicate || size == 1) return std::clamp(index, 0, size - 1);

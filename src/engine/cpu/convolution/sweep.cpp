@@ -1,0 +1,95 @@
+#include "engine/cpu/convolution/sweep.h"
+
+#include <algorithm>
+
+#include "engine/cpu/convolution/processor.h"
+#include "engine/cpu/convolution/strip.h"
+
+namespace nyxe {
+namespace {
+
+// What stays in a second-level cache, beside the weights.
+constexpr std::ptrdiff_t kStripBytes = 192 * 1024;
+// Room for vectors that begin inside of the strip.
+constexpr std::ptrdiff_t kSlack = 16 * 8 * 4;
+
+std::ptrdiff_t aligned(std::ptrdiff_t bytes) { return (bytes + 63) & ~std::ptrdiff_t{63}; }
+
+const SweepCode& code() {
+    static const SweepCode& chosen = newer_processor() ? kNewerSweepCode : kBaseSweepCode;
+    return chosen;
+}
+
+} // namespace
+
+StripPlan plan_strip(const Sweep& sweep, int unit) {
+    const TapGrid& taps = sweep.taps;
+    const int planes = sweep.channels * sweep.slices;
+    StripPlan plan{};
+    plan.unit = unit;
+    plan.units_of_taps = unit > 1 && planes == 1;
+    plan.planes = plan.units_of_taps ? 1 : (planes + unit - 1) / unit;
+    plan.tap_columns = plan.units_of_taps ? (taps.columns + unit - 1) / unit : taps.columns;
+    plan.taps = taps.rows * plan.tap_columns;
+
+    const int tap_step = plan.units_of_taps ? unit * taps.column_step : taps.column_step;
+    const int reach_y = (taps.rows - 1) * taps.row_step + 1, reach_x = (plan.tap_columns - 1) * tap_step + 1;
+    plan.phases_y = std::min(sweep.stride_y, reach_y);
+    plan.phases_x = std::min(sweep.stride_x, reach_x);
+    plan.pitch = sweep.out_width + (reach_x - 1) / sweep.stride_x;
+    plan.line = (plan.pitch - 1) * sweep.stride_x + plan.phases_x;
+    if (plan.units_of_taps) plan.line += (unit - 1) * taps.column_step;
+
+    const int more_rows = (reach_y - 1) / sweep.stride_y;
+    const std::ptrdiff_t row = std::ptrdiff_t{plan.phases_y} * plan.phases_x * plan.pitch;
+    const std::ptrdiff_t fitting = kStripBytes / std::max<std::ptrdiff_t>(4 * row * plan.planes, 1) - more_rows;
+    // Windows over one channel are summed for four rows at a time.
+    plan.rows = static_cast<int>(std::clamp<std::ptrdiff_t>(fitting, 4, std::max(sweep.out_height, 4)));
+    plan.rows = (plan.rows + 3) / 4 * 4;
+    plan.plane_rows = plan.rows + more_rows;
+    plan.plane_size = row * plan.plane_rows;
+
+    plan.offsets = 0;
+    plan.lines = aligned(plan.taps * std::ptrdiff_t{8});
+    const std::ptrdiff_t lines = unit == 1 ? 0 : (plan.plane_rows - 1) * std::ptrdiff_t{sweep.stride_y} + plan.phases_y;
+    plan.strip = plan.lines + aligned(lines * plan.line * (plan.units_of_taps ? 1 : unit) + kSlack);
+    plan.weights = plan.strip + aligned(plan.plane_size * plan.planes * 4 + kSlack);
+    plan.starts = plan.sums = plan.end = plan.weights;
+    if (unit > 1) {
+        const std::ptrdiff_t kernel = std::ptrdiff_t{plan.planes} * plan.taps;
+        const std::ptrdiff_t kernels = std::ptrdiff_t{sweep.groups} * sweep.out_channels;
+        plan.starts = plan.weights + aligned((kernels + 1) * kernel * 4);
+        plan.sums = plan.starts + aligned(kernels * 4);
+        plan.end = plan.sums + aligned((plan.rows + more_rows) * std::ptrdiff_t{plan.pitch} * 4 + kSlack);
+    }
+    return plan;
+}
+
+bool countable(const Sweep& sweep) {
+    constexpr std::int64_t kMost = 1 << 24;
+    const TapGrid& taps = sweep.taps;
+    const std::int64_t reach_y = (std::int64_t{taps.rows} - 1) * taps.row_step + 1;
+    const std::int64_t reach_x = (std::int64_t{taps.columns} - 1) * taps.column_step + 1;
+    const auto fits = [](std::int64_t count) { return count >= 0 && count <= kMost; };
+    if (!fits(sweep.height) || !fits(sweep.width) || !fits(sweep.out_height) || !fits(sweep.out_width) ||
+        !fits(reach_y) || !fits(reach_x) || !fits(sweep.top) || !fits(sweep.left) || !fits(sweep.stride_y) ||
+        !fits(sweep.stride_x) || sweep.stride_y == 0 || sweep.stride_x == 0 || taps.rows == 0 || taps.columns == 0)
+        return false;
+    const std::int64_t pitch = sweep.out_width + reach_x, rows = 4 + reach_y;
+    return fits(std::int64_t{sweep.channels} * sweep.slices) && fits(std::int64_t{sweep.groups} * sweep.out_channels) &&
+           pitch * rows < kMost * 4 && fits(std::int64_t{taps.rows} * taps.columns);
+}
+
+std::size_t float_scratch(const Sweep& sweep) { return static_cast<std::size_t>(plan_strip(sweep, 1).end); }
+
+std::size_t byte_scratch(const Sweep& sweep) {
+    return static_cast<std::size_t>(std::max(plan_strip(sweep, 2).end, plan_strip(sweep, 4).end));
+}
+
+void run(const FloatSweep& sweep, std::byte* scratch) { code().floats(sweep, plan_strip(sweep, 1), scratch); }
+
+void run(const ByteSweep& sweep, std::byte* scratch) {
+    code().bytes(sweep, plan_strip(sweep, code().byte_unit), scratch);
+}
+
+} // namespace nyxe

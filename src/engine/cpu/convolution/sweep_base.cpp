@@ -1,0 +1,8 @@
+#include "engine/cpu/convolution/byte_sweep.h"
+#include "engine/cpu/convolution/float_sweep.h"
+
+namespace nyxe {
+
+const SweepCode kBaseSweepCode = {NYXE_VECTORS::sweep_floats, NYXE_VECTORS::sweep_bytes, NYXE_VECTORS::kUnitBytes};
+
+} // namespace nyxe

@@ -1,0 +1,268 @@
+// Every way to run a sweep, against plain loops in double precision or whole numbers, with buffers of the exact size.
+#include "engine/cpu/convolution/sweep.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <random>
+#include <vector>
+
+#include "engine/cpu/convolution/processor.h"
+#include "engine/cpu/convolution/strip.h"
+
+namespace nyxe {
+namespace {
+
+struct Shape {
+    int groups, channels, out_channels; // of a group
+    int height, width;
+    int kernel_height, kernel_width;
+    int stride_y = 1, stride_x = 1, dilation_y = 1, dilation_x = 1;
+    int top = 0, left = 0, bottom = 0, right = 0;
+    Border border = Border::kConstant;
+    int slices = 1, missing_slice = -1;
+    int column_step = 1;
+};
+
+std::ostream& operator<<(std::ostream& out, const Shape& s) {
+    return out << s.groups << " x " << s.channels << " to " << s.out_channels << ", " << s.height << " x " << s.width
+               << ", kernel " << s.kernel_height << " x " << s.kernel_width << ", stride " << s.stride_y << " "
+               << s.stride_x << ", dilation " << s.dilation_y << " " << s.dilation_x << ", pads " << s.top << " "
+               << s.left << " " << s.bottom << " " << s.right << ", slices " << s.slices;
+}
+
+const Shape kShapes[] = {
+    {1, 3, 5, 7, 9, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1},
+    {1, 1, 1, 1, 1, 1, 1},
+    {1, 17, 9, 11, 13, 1, 1},
+    {1, 5, 23, 3, 200, 1, 1},
+    {1, 4, 16, 20, 131, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1},
+    {1, 6, 8, 40, 64, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1},
+    {1, 64, 12, 33, 50, 3, 3, 1, 1, 1, 1, 0, 2, 3, 1},
+    {1, 7, 3, 21, 35, 3, 3, 2, 2, 1, 1, 1, 1, 1, 1},
+    {1, 3, 16, 18, 161, 5, 5, 2, 2, 1, 1, 2, 2, 2, 2},
+    {1, 2, 7, 25, 31, 5, 5, 3, 3, 1, 1, 0, 1, 0, 1},
+    {1, 5, 4, 19, 45, 3, 3, 1, 1, 4, 2, 4, 2, 4, 2},
+    {1, 2, 2, 37, 41, 3, 3, 1, 1, 16, 16, 16, 16, 16, 16},
+    {1, 3, 6, 16, 24, 4, 4, 4, 4},
+    {1, 2, 3, 9, 47, 7, 1, 1, 2, 1, 1, 3, 0, 3, 0},
+    {1, 2, 3, 9, 47, 1, 7, 2, 1, 1, 1, 0, 3, 0, 3},
+    {1, 3, 4, 12, 17, 9, 9, 1, 1, 1, 1, 4, 4, 4, 4},
+    {3, 5, 6, 10, 15, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1},
+    {4, 2, 3, 13, 22, 2, 2, 2, 1},
+    {7, 1, 1, 15, 21, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1},
+    {5, 1, 1, 42, 80, 3, 3, 2, 2, 1, 1, 1, 1, 1, 1},
+    {5, 1, 1, 23, 19, 5, 5, 1, 1, 1, 1, 2, 2, 2, 2},
+    {3, 1, 1, 30, 33, 5, 5, 2, 2, 1, 1, 2, 2, 2, 2},
+    {3, 1, 1, 30, 70, 7, 7, 1, 1, 1, 1, 3, 3, 3, 3},
+    {2, 1, 1, 30, 33, 7, 7, 2, 2, 1, 1, 3, 3, 3, 3},
+    {2, 1, 1, 30, 33, 7, 6, 1, 1, 1, 1, 3, 3, 3, 2},
+    {4, 1, 1, 20, 33, 3, 3, 1, 1, 2, 2, 2, 2, 2, 2},
+    {6, 1, 1, 9, 30, 2, 2},
+    {4, 1, 3, 8, 18, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1},
+    {1, 3, 5, 8, 20, 3, 3, 1, 1, 1, 1, 2, 2, 2, 2, Border::kReflect},
+    {1, 3, 5, 8, 20, 3, 5, 2, 2, 1, 1, 2, 3, 1, 2, Border::kSymmetric},
+    {2, 3, 5, 8, 20, 3, 3, 1, 1, 1, 1, 3, 3, 3, 3, Border::kReplicate},
+    {1, 3, 5, 8, 20, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1, Border::kConstant, 3, 1},
+    {1, 2, 6, 8, 20, 2, 2, 1, 1, 1, 1, 0, 0, 0, 0, Border::kConstant, 1, -1, 2},
+    {1, 130, 9, 5, 700, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1},
+};
+
+int mapped(int index, int size, Border border) {
+    if (index >= 0 && index < size) return index;
+    switch (border) {
+    case Border::kConstant: return -1;
+    case Border::kReplicate: return index < 0 ? 0 : size - 1;
+    case Border::kReflect: return index < 0 ? -index : 2 * size - 2 - index;
+    default: return index < 0 ? -index - 1 : 2 * size - 1 - index;
+    }
+}
+
+// The geometry of a sweep, and its output's size.
+Sweep sweep_of(const Shape& s, int row_alignment) {
+    Sweep sweep{};
+    sweep.groups = s.groups;
+    sweep.channels = s.channels;
+    sweep.out_channels = s.out_channels;
+    sweep.height = s.height;
+    sweep.width = s.width;
+    sweep.row_step = (s.width + row_alignment - 1) / row_alignment * row_alignment;
+    sweep.slices = s.slices;
+    sweep.slice_step = sweep.row_step * s.height;
+    sweep.channel_step = sweep.slice_step * s.slices;
+    sweep.border = s.border;
+    sweep.top = s.top;
+    sweep.left = s.left;
+    sweep.stride_y = s.stride_y;
+    sweep.stride_x = s.stride_x;
+    sweep.taps = kernel_taps(s.kernel_height, s.kernel_width, s.dilation_y, s.dilation_x);
+    sweep.kernel_size = s.kernel_height * s.kernel_width;
+    sweep.out_height = (s.top + s.height + s.bottom - (s.kernel_height - 1) * s.dilation_y - 1) / s.stride_y + 1;
+    sweep.out_width = (s.left + s.width + s.right - (s.kernel_width - 1) * s.dilation_x - 1) / s.stride_x + 1;
+    const int columns = sweep.out_width * s.column_step;
+    sweep.out_column_step = s.column_step;
+    sweep.out_row_step = (columns + row_alignment - 1) / row_alignment * row_alignment;
+    sweep.out_channel_step = sweep.out_row_step * sweep.out_height;
+    return sweep;
+}
+
+// Calls add(input, weight) for each tap of one output value. An index of -1 is border.
+template <class Add> void each_tap(const Shape& s, const Sweep& sweep, int channel, int y, int x, Add&& add) {
+    const int group = channel / s.out_channels;
+    for (int c = 0; c < s.channels; ++c) {
+        for (int z = 0; z < s.slices; ++z) {
+            for (int i = 0; i < s.kernel_height; ++i) {
+                for (int j = 0; j < s.kernel_width; ++j) {
+                    const int row = mapped(y * s.stride_y + i * s.dilation_y - s.top, s.height, s.border);
+                    const int column = mapped(x * s.stride_x + j * s.dilation_x - s.left, s.width, s.border);
+                    const bool outside = row < 0 || column < 0 || z == s.missing_slice;
+                    const std::ptrdiff_t in = (group * s.channels + c) * sweep.channel_step + z * sweep.slice_step +
+                                              row * sweep.row_step + column;
+                    add(outside ? -1 : in,
+                        (((std::ptrdiff_t{channel} * s.channels + c) * s.slices + z) * s.kernel_height + i) *
+                                s.kernel_width +
+                            j);
+                }
+            }
+        }
+    }
+}
+
+struct Scratch {
+    explicit Scratch(std::size_t size) : memory(new (std::align_val_t{64}) std::byte[size]) {}
+    struct Free {
+        void operator()(std::byte* at) const { ::operator delete[](at, std::align_val_t{64}); }
+    };
+    std::unique_ptr<std::byte[], Free> memory;
+};
+
+const SweepCode* const kCodes[] = {&kBaseSweepCode, &kNewerSweepCode};
+
+int codes() { return newer_processor() ? 2 : 1; }
+
+TEST(Sweep, FloatsAgreeWithPlainSums) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> values(-1, 1);
+    const auto fill = [&](std::size_t count) {
+        std::vector<float> made(count);
+        for (float& value : made) value = values(random);
+        return made;
+    };
+    for (const Shape& s : kShapes) {
+        SCOPED_TRACE(testing::Message() << s);
+        const int channels = s.groups * s.out_channels;
+        FloatSweep sweep{};
+        static_cast<Sweep&>(sweep) = sweep_of(s, 1);
+        std::vector<int> slices(static_cast<std::size_t>(s.slices));
+        for (int z = 0; z < s.slices; ++z) slices[static_cast<std::size_t>(z)] = z == s.missing_slice ? -1 : z;
+        if (s.slices > 1) sweep.slice_index = slices.data();
+        const std::ptrdiff_t kernel = std::ptrdiff_t{s.channels} * s.slices * sweep.kernel_size;
+        const auto in = fill(static_cast<std::size_t>(s.groups * s.channels * sweep.channel_step));
+        const auto weights = fill(static_cast<std::size_t>(channels * kernel)),
+                   bias = fill(static_cast<std::size_t>(channels));
+        const auto slopes = fill(static_cast<std::size_t>(channels));
+        sweep.in = in.data();
+        sweep.border_value = 0.25F;
+        sweep.weights = {weights.data(), 0, 0, kernel};
+        sweep.bias = bias.data();
+        sweep.activation = {3, 0, slopes.data()};
+        std::vector<float> first;
+        for (int code = 0; code < codes(); ++code) {
+            std::vector<float> out(static_cast<std::size_t>(channels * sweep.out_channel_step), 1e9F);
+            sweep.out = out.data();
+            const StripPlan plan = plan_strip(sweep, 1);
+            const Scratch scratch(static_cast<std::size_t>(plan.end));
+            kCodes[code]->floats(sweep, plan, scratch.memory.get());
+            double worst = 0;
+            for (int c = 0; c < channels; ++c) {
+                for (int y = 0; y < sweep.out_height; ++y) {
+                    for (int x = 0; x < sweep.out_width; ++x) {
+                        double sum = bias[static_cast<std::size_t>(c)];
+                        each_tap(s, sweep, c, y, x, [&](std::ptrdiff_t at, std::ptrdiff_t weight) {
+                            sum += double{at < 0 ? sweep.border_value : in[static_cast<std::size_t>(at)]} *
+                                   weights[static_cast<std::size_t>(weight)];
+                        });
+                        if (sum < 0) sum *= slopes[static_cast<std::size_t>(c)];
+                        const float got = out[static_cast<std::size_t>(c * sweep.out_channel_step +
+                                                                       y * sweep.out_row_step + x * s.column_step)];
+                        worst = std::max(worst, std::abs(sum - got));
+                    }
+                }
+            }
+            EXPECT_LT(worst, 4e-6 * std::sqrt(static_cast<double>(kernel))) << "code " << code;
+            // Sums have one order, whatever the width of the vectors.
+            if (code == 0) first = out;
+            EXPECT_EQ(first, out);
+        }
+    }
+}
+
+TEST(Sweep, BytesAreExact) {
+    std::mt19937 random(2);
+    const auto fill = [&](std::size_t count) {
+        std::vector<std::uint8_t> made(count);
+        for (auto& value : made) value = static_cast<std::uint8_t>(random());
+        return made;
+    };
+    for (const Shape& s : kShapes) {
+        SCOPED_TRACE(testing::Message() << s);
+        const int channels = s.groups * s.out_channels;
+        ByteSweep sweep{};
+        static_cast<Sweep&>(sweep) = sweep_of(s, 8);
+        std::vector<int> slices(static_cast<std::size_t>(s.slices));
+        for (int z = 0; z < s.slices; ++z) slices[static_cast<std::size_t>(z)] = z == s.missing_slice ? -1 : z;
+        if (s.slices > 1) sweep.slice_index = slices.data();
+        const std::ptrdiff_t kernel = std::ptrdiff_t{s.channels} * s.slices * sweep.kernel_size;
+        const auto in = fill(static_cast<std::size_t>(s.groups * s.channels * sweep.channel_step));
+        const auto weights = fill(static_cast<std::size_t>(channels * kernel));
+        sweep.in = in.data();
+        sweep.border_value = 77;
+        sweep.in_zero = 31;
+        sweep.weights = {weights.data(), 0, 0, kernel};
+        std::vector<std::int32_t> bias, multipliers, zeros;
+        std::vector<std::uint32_t> shifts;
+        for (int c = 0; c < channels; ++c) {
+            bias.push_back(static_cast<std::int32_t>(random() % 20000) - 10000);
+            zeros.push_back(c % 3 == 0 ? 128 : static_cast<std::int32_t>(random() % 256));
+            shifts.push_back(25 + static_cast<std::uint32_t>(random() % 4));
+            // About as large as spreads the sums over all bytes.
+            multipliers.push_back(static_cast<std::int32_t>(
+                std::ldexp(1.0 / (60 * std::sqrt(double(kernel))), static_cast<int>(shifts.back()))));
+        }
+        sweep.bias = bias.data();
+        for (const bool per_channel : {false, true}) {
+            sweep.out_scale = {multipliers.data(), shifts.data(), zeros.data(), per_channel, 100};
+            for (int code = 0; code < codes(); ++code) {
+                std::vector<std::uint8_t> out(static_cast<std::size_t>(channels * sweep.out_channel_step));
+                sweep.out = out.data();
+                const StripPlan plan = plan_strip(sweep, kCodes[code]->byte_unit);
+                const Scratch scratch(static_cast<std::size_t>(plan.end));
+                kCodes[code]->bytes(sweep, plan, scratch.memory.get());
+                int wrong = 0;
+                for (int c = 0; c < channels; ++c) {
+                    const auto k = static_cast<std::size_t>(per_channel ? c : 0);
+                    for (int y = 0; y < sweep.out_height; ++y) {
+                        for (int x = 0; x < sweep.out_width; ++x) {
+                            std::int64_t sum = bias[static_cast<std::size_t>(c)];
+                            each_tap(s, sweep, c, y, x, [&](std::ptrdiff_t at, std::ptrdiff_t weight) {
+                                const int value = at < 0 ? sweep.border_value : in[static_cast<std::size_t>(at)];
+                                sum += (value - 31) * (weights[static_cast<std::size_t>(weight)] - zeros[k]);
+                            });
+                            const std::int64_t half = std::int64_t{1} << (shifts[k] - 1);
+                            const std::int64_t scaled = ((sum * multipliers[k] + half) >> shifts[k]) + 100;
+                            wrong += std::clamp<std::int64_t>(scaled, 0, 255) !=
+                                     out[static_cast<std::size_t>(c * sweep.out_channel_step + y * sweep.out_row_step +
+                                                                  x * s.column_step)];
+                        }
+                    }
+                }
+                EXPECT_EQ(wrong, 0) << "code " << code << (per_channel ? ", by channel" : "");
+            }
+        }
+    }
+}
+
+} // namespace
+} // namespace nyxe
