@@ -1,0 +1,135 @@
+#include "partis/net.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <memory>
+#include <string>
+
+#include "base/convert.h"
+#include "partis/memory.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr std::int32_t kFileMissing = -1;
+constexpr std::int32_t kFileUnreadable = -3;
+
+// The first `size` bytes of a network's part, wherever it lies. A part that is shorter belongs to another network.
+std::int32_t copy_part(std::span<const std::uint8_t> memory, const char* name, std::uint32_t size, void* memory_manager,
+                       Buffer<std::uint8_t>& copy) {
+    copy = take<std::uint8_t>(size, memory_manager);
+    if (name == nullptr) {
+        if (memory.size() < size) return KEL_NYXE_ERR_INVALID_PARAM;
+        std::copy_n(memory.data(), size, copy.data());
+        return 0;
+    }
+    const std::string path = std::string("data/") + name;
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
+    if (!file) return kFileMissing;
+    return std::fread(copy.data(), 1, size, file.get()) == size ? 0 : kFileUnreadable;
+}
+
+constexpr std::uint32_t kTight[] = {1, 1, 1, 1};
+
+void bind_input(KelN_Net* net, std::uint32_t index, const void* data, std::uint32_t type, std::uint32_t layout) {
+    qubo_set_input_shape4d(net, index, kTight);
+    qubo_set_input_data(net, index, data);
+    qubo_set_input_data_type(net, index, type);
+    qubo_set_input_layout(net, index, layout);
+}
+
+void bind_output(KelN_Net* net, std::uint32_t index, void* data, std::uint32_t type) {
+    qubo_set_output_shape4d(net, index, kTight);
+    qubo_set_output_data(net, index, data);
+    qubo_set_output_data_type(net, index, type);
+    qubo_set_output_layout(net, index, kPlanar);
+}
+
+// Interleaved bytes into planes.
+template <class T, class Convert>
+Buffer<T> planes(const PARTIS_TensorDesc& tensor, const std::uint8_t* bytes, Convert&& convert) {
+    Buffer<T> out = take<T>(tensor.size(), nullptr);
+    const std::size_t pixels = tensor.pixels();
+    for (std::uint32_t channel = 0; channel < tensor.channels; ++channel) {
+        T values[256];
+        for (int byte = 0; byte < 256; ++byte)
+            values[byte] = convert((static_cast<float>(byte) - tensor.mean[channel]) / tensor.scale[channel]);
+        T* plane = out.data() + channel * pixels;
+        for (std::size_t i = 0; i < pixels; ++i) plane[i] = values[bytes[i * tensor.channels + channel]];
+    }
+    return out;
+}
+
+} // namespace
+
+std::int32_t PARTIS_Net::Load() {
+    const PARTIS_NetDesc& from = description_;
+    if (from.model.empty() && from.modelFile == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+    if (from.weights.empty() && from.weightsFile == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+    Buffer<std::uint8_t> header;
+    std::int32_t result = copy_part(from.model, from.modelFile, qubo_get_context_size(), memory_manager_, header);
+    if (result != 0) return result;
+    const std::uint32_t model_size = qubo_query_model(header.data(), kImageSize);
+    const std::uint32_t weights_size = qubo_query_model(header.data(), kWeightsSize);
+    const std::uint32_t workspace_size = qubo_query_model(header.data(), kWorkspaceSize);
+    header = {};
+    result = copy_part(from.model, from.modelFile, model_size, memory_manager_, model_);
+    if (result == 0) result = copy_part(from.weights, from.weightsFile, weights_size, memory_manager_, weights_);
+    if (result != 0) return result;
+    if (workspace_size != 0) workspace_ = take<std::uint8_t>(workspace_size, memory_manager_);
+    return static_cast<std::int32_t>(qubo_create_net(&net_, model_.data(), model_size, weights_.data(), weights_size,
+                                                     workspace_.data(), workspace_size, nullptr));
+}
+
+std::int32_t PARTIS_Net::Run(std::span<const std::uint8_t* const> inputs, std::span<float* const> outputs) {
+    if (net_ == nullptr || inputs.size() < this->inputs().size() || outputs.size() < this->outputs().size())
+        return KEL_NYXE_ERR_INVALID_PARAM;
+    std::vector<Buffer<float>> floats;
+    std::vector<Buffer<std::uint8_t>> bytes;
+    for (std::uint32_t i = 0; i < this->inputs().size(); ++i) {
+        const PARTIS_TensorDesc& tensor = this->inputs()[i];
+        if (tensor.rawInput) {
+            bind_input(net_, i, inputs[i], kU8, kInterleaved);
+        } else if (description_.quantized) {
+            const auto quantize = [&](float value) {
+                return truncate<std::uint8_t>(std::ceil(tensor.zeroPoint + value / tensor.quantScale - 0.5));
+            };
+            bytes.push_back(planes<std::uint8_t>(tensor, inputs[i], quantize));
+            bind_input(net_, i, bytes.back().data(), kU8, kPlanar);
+        } else {
+            floats.push_back(planes<float>(tensor, inputs[i], [](float value) { return value; }));
+            bind_input(net_, i, floats.back().data(), kF32, kPlanar);
+        }
+    }
+    std::vector<Buffer<std::uint8_t>> results;
+    for (std::uint32_t i = 0; i < this->outputs().size(); ++i) {
+        if (description_.quantized) {
+            results.push_back(take<std::uint8_t>(this->outputs()[i].size(), nullptr));
+            bind_output(net_, i, results[i].data(), kU8);
+        } else {
+            bind_output(net_, i, outputs[i], kF32);
+        }
+    }
+    const std::uint32_t result = qubo_net_run(net_, 0);
+    if (result != kNetOk) return static_cast<std::int32_t>(result);
+    for (std::size_t i = 0; i < results.size(); ++i) {
+        const PARTIS_TensorDesc& tensor = this->outputs()[i];
+        std::transform(results[i].begin(), results[i].end(), outputs[i], [&](std::uint8_t byte) {
+            return static_cast<float>((byte - tensor.zeroPoint) * tensor.quantScale);
+        });
+    }
+    return 0;
+}
+
+std::int32_t PARTIS_Net::Release() {
+    // The net lives in its model's copy.
+    const std::uint32_t result = net_ != nullptr ? qubo_net_destroy(std::exchange(net_, nullptr)) : kNetOk;
+    model_ = {};
+    weights_ = {};
+    workspace_ = {};
+    return static_cast<std::int32_t>(result);
+}
+
+} // namespace nyxe

@@ -1,0 +1,35 @@
+// One network of a model on the neural engine.
+#pragma once
+
+#include "base/buffer.h"
+#include "engine/engine.h"
+#include "partis/model.h"
+
+namespace nyxe {
+
+class PARTIS_Net {
+public:
+    PARTIS_Net(PARTIS_NetDesc description, void* memory_manager)
+        : description_(std::move(description)), memory_manager_(memory_manager) {}
+    PARTIS_Net(const PARTIS_Net&) = delete;
+    ~PARTIS_Net() { Release(); }
+
+    const std::vector<PARTIS_TensorDesc>& inputs() const { return description_.inputs; }
+    const std::vector<PARTIS_TensorDesc>& outputs() const { return description_.outputs; }
+
+    // 0, a code of the engine, or that of a file: -1 cannot be opened, -3 cannot be read.
+    std::int32_t Load();
+
+    // One buffer of interleaved bytes for each input, one of channel planes for each output.
+    std::int32_t Run(std::span<const std::uint8_t* const> inputs, std::span<float* const> outputs);
+
+    std::int32_t Release();
+
+private:
+    PARTIS_NetDesc description_;
+    void* memory_manager_;
+    Buffer<std::uint8_t> model_, weights_, workspace_; // the engine works in all three
+    KelN_Net* net_ = nullptr;
+};
+
+} // namespace nyxe
