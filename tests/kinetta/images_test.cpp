@@ -5,9 +5,11 @@
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
 
+#include "kinetta/turned.h"
 #include "ostrel/ostrel_test.h"
 
 using namespace nyxe;
+using nyxe::testing::turned;
 
 namespace {
 
@@ -25,15 +27,6 @@ cv::Mat picture(int width, int height, int type) {
 }
 
 bool same(const cv::Mat& a, const cv::Mat& b) { return a.size() == b.size() && cv::norm(a, b, cv::NORM_INF) == 0; }
-
-cv::Mat turned(const cv::Mat& image, int angle) {
-    cv::Mat out;
-    cv::rotate(image, out,
-               angle == 90    ? cv::ROTATE_90_CLOCKWISE
-               : angle == 180 ? cv::ROTATE_180
-                              : cv::ROTATE_90_COUNTERCLOCKWISE);
-    return out;
-}
 
 OvlxImage describe(const cv::Mat& image, std::uint32_t format) {
     return {format, image.cols, image.rows, {image.data}, {static_cast<int>(image.step)}};
