@@ -10,12 +10,15 @@
 #include <tuple>
 #include <type_traits>
 
-#include "engine/core/tensor.h"
+#include "engine/core/operators.h"
 
 namespace nyxe {
 
-// From the outermost axis to the innermost. The records of a model image keep the depth last instead.
+// From the outermost axis to the innermost: the axis numbers of five-dimensional layers.
 enum GridAxis { kBatch, kChannel, kSlice, kRow, kColumn, kGridAxes };
+
+// The records of a model image keep the depth last, in the order N, C, H, W, D.
+inline constexpr GridAxis kAxisOfField[] = {kBatch, kChannel, kRow, kColumn, kSlice};
 
 using Extents = std::array<std::ptrdiff_t, kGridAxes>;
 
@@ -46,15 +49,40 @@ template <class T> struct Grid {
 template <class T> Grid<T> grid(const KelN_Tensor& tensor) {
     assert(sizeof(T) == element_size(tensor.type));
     const TensorStrides distance = strides(tensor);
-    const std::uint32_t* shape = tensor.shape;
-    const auto signed_value = [](std::uint64_t value) { return static_cast<std::ptrdiff_t>(value); };
-    return {reinterpret_cast<T*>(tensor.bound),
-            {shape[kN], shape[kC], shape[kD], shape[kH], shape[kW]},
-            {signed_value(distance.batch), signed_value(distance.channel), signed_value(distance.plane),
-             signed_value(distance.row), 1}};
+    const auto [n, c, h, w, d] = tensor.shape;
+    const auto as_step = [](std::uint64_t value) { return static_cast<std::ptrdiff_t>(value); };
+    Grid<T> result{
+        reinterpret_cast<T*>(tensor.bound),
+        {n, c, d, h, w},
+        {as_step(distance.batch), as_step(distance.channel), as_step(distance.plane), as_step(distance.row), 1}};
+    if (tensor.layout == kInterleaved) {
+        result.step[kChannel] = 1;
+        result.step[kColumn] = w > 0 ? result.step[kRow] / w : 0;
+    }
+    return result;
+}
+
+// Whether every input and output has this type.
+inline bool all_are(std::uint32_t type, const LayerCall& call) {
+    for (std::uint32_t i = 0; i < call.inputs(); ++i)
+        if (call.input(i).type != type) return false;
+    for (std::uint32_t i = 0; i < call.outputs(); ++i)
+        if (call.output(i).type != type) return false;
+    return true;
 }
 
 template <class T, class U> bool same_shape(const Grid<T>& a, const Grid<U>& b) { return a.extent == b.extent; }
+
+// Elements that follow each other without padding, as constants do.
+template <class T> Grid<const T> dense(const T* values, const Extents& extent) {
+    Grid<const T> result{values, extent, {}};
+    std::ptrdiff_t step = 1;
+    for (int axis = kGridAxes - 1; axis >= 0; --axis) {
+        result.step[axis] = step;
+        step *= extent[axis];
+    }
+    return result;
+}
 
 // The same data repeated along every axis on which `extents` want more than its one element. False when they do not
 // fit.

@@ -27,11 +27,13 @@ TensorStrides strides(const KelN_Tensor& tensor) {
         result.batch = times(result.plane, shape[kD]);
     } else {
         const bool five = tensor.layout == kPlanar5D;
-        result.row = align(shape[kW], five ? step[kD] : step[kW]);
+        // The packed forms of fixed-point layers pad their rows by the batch's step, or their batches by that of the
+        // height.
+        result.row = align(shape[kW], step[kN] > 1 ? step[kN] : five ? step[kD] : step[kW]);
         result.plane = times(result.row, shape[kH]);
         if (!five) result.plane = align(result.plane, step[kC]);
         result.channel = times(result.plane, shape[kD]);
-        result.batch = times(result.channel, shape[kC]);
+        result.batch = times(result.channel, align(shape[kC], step[kH]));
     }
     result.all = times(result.batch, shape[kN]);
     return result;
