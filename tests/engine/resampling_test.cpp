@@ -105,13 +105,13 @@ TEST(Resampling, ShapesInferredAgainStayTheSame) {
     for (const std::uint32_t mode : {0u, 1u}) {
         NetWriter writer;
         const std::uint32_t in = writer.input({{1, 2, 55, 10, 1}}), out = writer.tensor();
-        auto& p = writer.parameters<KelN_ResizeNearestNeighborLayer>(
-            writer.layer(Op::ResizeNearestNeighbor, {&in, 1}, {&out, 1}));
+        const std::uint32_t layer = writer.layer(Op::ResizeNearestNeighbor, {&in, 1}, {&out, 1});
+        auto& p = writer.parameters<KelN_ResizeNearestNeighborLayer>(layer);
         p.mode = mode;
         p.scales[0] = 2.0f;
         p.scales[1] = 0.5f;
         for (int i = 0; i < 4; ++i) {
-            writer.infer_shapes();
+            writer.infer_shape(layer);
             EXPECT_EQ(writer.tensor_at(out).shape[kH], 27);
             EXPECT_EQ(writer.tensor_at(out).shape[kW], 20);
         }
