@@ -159,6 +159,8 @@ Value Node::as(Value value, const Shape& shape, std::uint32_t layout) {
     return reshape.output();
 }
 
+bool Node::leaves_net() const { return packer_.graph_.is_output(proto_.output(0)); }
+
 void Node::give(Value value, std::size_t output) {
     const std::string& name = (output == 0 && last_ != nullptr ? *last_ : proto_).output(static_cast<int>(output));
     if (name.empty()) return;

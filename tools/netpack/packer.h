@@ -94,6 +94,9 @@ public:
     Value as(Value value, const Shape& shape, std::uint32_t layout = kPlanar);
     const KelN_Tensor& tensor(Value value) const;
 
+    // Whether the first output is one of the net's.
+    bool leaves_net() const;
+
     // What the node computes.
     void give(Value value, std::size_t output = 0);
 

@@ -1,7 +1,82 @@
-#include "netpack/packer.h"
+#include "engine/layers/resampling.h"
+
+#include <cmath>
+
+#include "netpack/operators/views.h"
 
 namespace nyxe::tools {
+namespace {
 
-constinit const Operators kResamplingOperators{};
+using Op = KelN_OpType;
+
+// How ONNX finds the place of an output sample in the input, and which neighbour it takes.
+struct Sampling {
+    std::string mode, places, nearest;
+};
+
+// The layers take the scale from the two sizes; ONNX the one that the file gives.
+void check_scales(const Node& node, const std::vector<double>& scales) {
+    const Dims &in = node.dims(0), &out = node.output_dims();
+    for (std::size_t i = 0; i < scales.size(); ++i)
+        if (std::abs(static_cast<double>(in.at(i)) * scales[i] - static_cast<double>(out.at(i))) > 1e-3)
+            node.refuse("its sizes are no whole multiples of its scales");
+}
+
+void resize(Node& node, const Sampling& sampling) {
+    const Dims &in = node.dims(0), &out = node.output_dims();
+    if (in.size() != 4 || in[0] != out[0] || in[1] != out[1]) node.refuse("it resizes more than height and width");
+    const bool whole = out[2] % in[2] == 0 && out[3] % in[3] == 0;
+    const bool corners = sampling.places == "align_corners", asymmetric = sampling.places == "asymmetric";
+    const bool half_pixel = sampling.places == "half_pixel" || sampling.places == "pytorch_half_pixel";
+    if (!corners && !asymmetric && !half_pixel) node.refuse("it samples by " + sampling.places);
+    if (sampling.mode == "linear") {
+        Layer layer = node.layer(Op::ResizeBilinear, {node.input(0)});
+        auto& bilinear = layer.parameters<KelN_ResizeBilinearLayer>();
+        bilinear.aligns_corners = corners;
+        bilinear.half_pixels = half_pixel;
+        bilinear.height = number(out[2]);
+        bilinear.width = number(out[3]);
+        return node.give(layer.output());
+    }
+    if (sampling.mode != "nearest") node.refuse("it interpolates by " + sampling.mode);
+    // Rounding half-pixel places of whole multiples takes the same neighbours as cutting plain ones.
+    const bool rounds = sampling.nearest.rfind("round", 0) == 0, to_upper = sampling.nearest == "round_prefer_ceil";
+    std::uint32_t mode = 0;
+    if (to_upper && (corners || asymmetric)) {
+        mode = corners ? 1 : 2;
+    } else if (!(whole && half_pixel && rounds) && !(asymmetric && sampling.nearest == "floor")) {
+        node.refuse("it takes the neighbour by " + sampling.nearest + " of " + sampling.places);
+    }
+    Layer layer = node.layer(Op::ResizeNearestNeighbor, {node.input(0)});
+    auto& nearest = layer.parameters<KelN_ResizeNearestNeighborLayer>();
+    nearest.mode = mode;
+    nearest.height = number(out[2]);
+    nearest.width = number(out[3]);
+    node.give(layer.output());
+}
+
+void resize(Node& node) {
+    if (node.integer("antialias", 0) != 0) node.refuse("it smooths before it makes smaller");
+    const std::size_t scales = node.opset() < 11 ? 1 : 2;
+    if (node.has(scales)) check_scales(node, node.known(scales, "scales").values);
+    const bool old = node.opset() < 11;
+    resize(node, {node.text("mode", "nearest"),
+                  node.text("coordinate_transformation_mode", old ? "asymmetric" : "half_pixel"),
+                  node.text("nearest_mode", old ? "floor" : "round_prefer_floor")});
+}
+
+void upsample(Node& node) {
+    if (node.has(1)) check_scales(node, node.known(1, "scales").values);
+    resize(node, {node.text("mode", "nearest"), "asymmetric", "floor"});
+}
+
+constexpr Operator kOperators[] = {
+    {"Resize", resize},
+    {"Upsample", upsample},
+};
+
+} // namespace
+
+constinit const Operators kResamplingOperators{kOperators};
 
 } // namespace nyxe::tools

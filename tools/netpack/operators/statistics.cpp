@@ -1,7 +1,156 @@
-#include "netpack/packer.h"
+#include "engine/layers/statistics.h"
+
+#include <algorithm>
+
+#include "engine/layers/arrangement.h"
+#include "netpack/operators/views.h"
 
 namespace nyxe::tools {
+namespace {
 
-constinit const Operators kStatisticsOperators{};
+using Op = KelN_OpType;
+
+// Older files mean an axis and all behind it.
+AxisView normalised_axes(const Node& node) {
+    const Dims& dims = node.dims(0);
+    const bool to_the_end = node.opset() < 13;
+    const std::size_t first = axis_of(node, node.integer("axis", to_the_end ? 1 : -1), dims.size());
+    return {dims, first, to_the_end ? dims.size() : first + 1};
+}
+
+void softmax(Node& node) {
+    const AxisView axes = normalised_axes(node);
+    // Rows of a picture take less memory than channels of one element.
+    const bool rows = axes.inner == 1;
+    const Shape shape = rows ? Shape{1, 1, axes.outer, axes.size, 1} : axes.on_channels();
+    Layer layer = node.layer(Op::Softmax, {node.as(node.input(0), shape)});
+    layer.parameters<KelN_SoftmaxLayer>().axis = rows ? kW : kC;
+    node.give(layer.output());
+}
+
+void hardmax(Node& node) {
+    node.give(node.layer(Op::MaxSelect, {node.as(node.input(0), normalised_axes(node).on_channels())}).output());
+}
+
+void arg_max(Node& node) {
+    const Dims& dims = node.dims(0);
+    const std::size_t axis = axis_of(node, node.integer("axis", 0), dims.size());
+    Layer layer = node.layer(Op::ArgMax, {node.as(node.input(0), AxisView(dims, axis, axis + 1).on_channels())});
+    layer.parameters<KelN_ArgMaxLayer>().axis = KelN_ArgMaxLayer::kChannels;
+    node.give(layer.output());
+}
+
+Dims reduced_axes(const Node& node) {
+    const std::size_t rank = node.dims(0).size();
+    Dims axes = node.has(1) ? node.known(1, "axes").integers() : node.integers("axes");
+    if (axes.empty() && node.integer("noop_with_empty_axes", 0) == 0)
+        for (std::size_t i = 0; i < rank; ++i) axes.push_back(static_cast<std::int64_t>(i));
+    for (std::int64_t& axis : axes) axis = static_cast<std::int64_t>(axis_of(node, axis, rank));
+    std::sort(axes.begin(), axes.end());
+    return axes;
+}
+
+// Neighbouring axes are reduced together, others one after the other.
+template <std::uint32_t operation> void reduce(Node& node) {
+    Dims dims = node.dims(0);
+    const Dims axes = reduced_axes(node);
+    Value value = node.input(0);
+    for (std::size_t i = 0; i < axes.size();) {
+        std::size_t end = i + 1;
+        while (end < axes.size() && axes[end] == axes[end - 1] + 1) ++end;
+        const auto first = static_cast<std::size_t>(axes[i]), last = static_cast<std::size_t>(axes[end - 1]) + 1;
+        const AxisView view(dims, first, last);
+        // The CPU takes maxima over channels only.
+        const bool planes = view.inner == 1 && operation != KelN_ReductionLayer::kMaximum;
+        const bool picture = planes && dims.size() == 4 && first == 2;
+        const Shape shape = picture  ? form_of(dims).shape
+                            : planes ? Shape{1, view.outer, 1, view.size, 1}
+                                     : view.on_channels();
+        Layer layer = node.layer(Op::Reduction, {node.as(value, shape)});
+        auto& parameters = layer.parameters<KelN_ReductionLayer>();
+        parameters.operation = operation;
+        parameters.reduces[1] = planes ? 0 : 1;
+        parameters.reduces[2] = parameters.reduces[3] = planes ? 1 : 0;
+        value = layer.output();
+        std::fill(dims.begin() + static_cast<std::ptrdiff_t>(first), dims.begin() + static_cast<std::ptrdiff_t>(last),
+                  1);
+        i = end;
+    }
+    node.give(value);
+}
+
+void instance_normalisation(Node& node) {
+    const Dims& dims = node.dims(0);
+    const AxisView view(dims, 2, dims.size());
+    const std::uint32_t channels = number(dims[1]);
+    const Value input =
+        dims.size() == 4 ? node.input(0) : node.as(node.input(0), {number(dims[0]), channels, 1, view.size, 1});
+    Layer layer = node.layer(Op::InstanceNorm, {input});
+    auto& norm = layer.parameters<KelN_InstanceNormLayer>();
+    norm.epsilon = node.real("epsilon", 1e-5f);
+    norm.mode = KelN_InstanceNormLayer::kAffine;
+    layer.constant({1, channels, 1, 1, 1}, node.known(1, "scale").floats());
+    layer.constant({1, channels, 1, 1, 1}, node.known(2, "bias").floats());
+    node.give(layer.output());
+}
+
+Value swap_batch_and_channels(Node& node, Value value) {
+    Layer layer = node.layer(Op::Transpose, {value});
+    constexpr std::uint32_t kSwapped[] = {1, 0, 2, 3};
+    std::copy_n(kSwapped, 4, layer.parameters<KelN_TransposeLayer>().order);
+    return layer.output();
+}
+
+// Over the batch as well: each channel becomes one picture with the batch below each other.
+void mean_variance_normalisation(Node& node) {
+    const Dims& dims = node.dims(0);
+    const Dims axes = node.integers("axes");
+    if (dims.size() != 4 || (!axes.empty() && axes != Dims{0, 2, 3})) node.refuse("it normalises other axes");
+    const Shape shape = form_of(dims).shape;
+    const Value swapped = swap_batch_and_channels(node, node.input(0));
+    Layer layer = node.layer(Op::InstanceNorm, {node.as(swapped, {1, shape[kC], shape[kN], shape[kH] * shape[kW], 1})});
+    layer.parameters<KelN_InstanceNormLayer>().epsilon = 1e-9f;
+    const Value back = node.as(layer.output(), {shape[kC], shape[kN], shape[kH], shape[kW], 1});
+    node.give(swap_batch_and_channels(node, back));
+}
+
+void matrix_product(Node& node) {
+    const Array *first = node.constant(0), *second = node.constant(1);
+    if (first == nullptr && second == nullptr) {
+        const Shape a = form_of(node.dims(0)).shape, b = form_of(node.dims(1)).shape;
+        if (a[kN] != b[kN] || a[kC] != b[kC] || a[kW] != b[kH]) node.refuse("its matrices differ in number");
+        return node.give(node.layer(Op::MatMul, {node.input(0), node.input(1)}).output());
+    }
+    const Array& known = first != nullptr ? *first : *second;
+    if (known.dims.size() != 2) node.refuse("its constant is more than one matrix");
+    const std::uint32_t rows = number(known.dims[0]), columns = number(known.dims[1]);
+    // A constant on the right wants the matrices below each other, as one.
+    const Dims& dims = node.dims(first != nullptr ? 1 : 0);
+    const Value value = first != nullptr
+                            ? node.input(1)
+                            : node.as(node.input(0), {1, 1, AxisView(dims, 0, dims.size() - 1).size, rows, 1});
+    Layer layer = node.layer(Op::MatMul, {value});
+    auto& product = layer.parameters<KelN_MatMulLayer>();
+    product.order = first != nullptr ? KelN_MatMulLayer::kConstantFirst : KelN_MatMulLayer::kConstantSecond;
+    product.output_extent = first != nullptr ? rows : columns;
+    layer.constant({1, 1, rows, columns, 1}, known.floats());
+    node.give(layer.output());
+}
+
+constexpr Operator kOperators[] = {
+    {"ArgMax", arg_max},
+    {"Hardmax", hardmax},
+    {"InstanceNormalization", instance_normalisation},
+    {"MatMul", matrix_product},
+    {"MeanVarianceNormalization", mean_variance_normalisation},
+    {"ReduceMax", reduce<KelN_ReductionLayer::kMaximum>},
+    {"ReduceMean", reduce<KelN_ReductionLayer::kMean>},
+    {"ReduceSum", reduce<KelN_ReductionLayer::kSum>},
+    {"Softmax", softmax},
+};
+
+} // namespace
+
+constinit const Operators kStatisticsOperators{kOperators};
 
 } // namespace nyxe::tools
