@@ -67,9 +67,21 @@ void Graph::read_shapes(const onnx::GraphProto& graph) {
     }
 }
 
+// Training tools write out paddings by nothing, for example.
+bool Graph::changes_nothing(const onnx::NodeProto& node) const {
+    if (node.op_type() == "Identity") return true;
+    if (node.op_type() != "Pad") return false;
+    const Array* given = node.input_size() > 1 ? constant(node.input(1)) : nullptr;
+    const Dims pads = given != nullptr ? given->integers() : integers(node, "pads");
+    return !pads.empty() && std::all_of(pads.begin(), pads.end(), [](std::int64_t pad) { return pad == 0; });
+}
+
 void Graph::fold() {
     std::vector<onnx::NodeProto> rest;
-    for (const onnx::NodeProto& node : nodes_) {
+    std::map<std::string, std::string> same; // values of nodes that are gone, and where they are now
+    for (onnx::NodeProto& node : nodes_) {
+        for (std::string& name : *node.mutable_input())
+            if (same.count(name) != 0) name = same[name];
         std::vector<const Array*> inputs;
         Array shape;
         if (node.op_type() == "Shape" && ports_.count(node.input(0)) != 0) {
@@ -84,6 +96,8 @@ void Graph::fold() {
         Array result;
         if (known && node.output_size() == 1 && compute(node, inputs, result))
             constants_[node.output(0)] = std::move(result);
+        else if (changes_nothing(node) && !is_output(node.output(0)))
+            same[node.output(0)] = node.input(0);
         else
             rest.push_back(node);
     }

@@ -37,6 +37,7 @@ public:
 
 private:
     void read_shapes(const onnx::GraphProto& graph);
+    bool changes_nothing(const onnx::NodeProto& node) const;
     void fold();
 
     std::int64_t opset_ = 0;

@@ -44,8 +44,15 @@ private:
         if (known == nullptr) node.refuse("no layer expresses it");
         known->express(node);
         for (const std::string& name : proto.output())
-            if (!name.empty() && values_.count(name) == 0 && !graph_.readers(name).empty())
+            if (!name.empty() && values_.count(name) == 0 && is_read(name))
                 node.refuse("its output '" + name + "' is not available");
+    }
+
+    // By a node that still has to be expressed.
+    bool is_read(const std::string& name) const {
+        const auto readers = graph_.readers(name);
+        return std::any_of(readers.begin(), readers.end(),
+                           [&](const onnx::NodeProto* reader) { return taken_.count(reader) == 0; });
     }
 
     void add_output(const Port& port) {

@@ -23,7 +23,7 @@ public:
     bool passes() {
         // What follows the first `apart` reads the lists again, so nothing may have changed them by overlapping them.
         return header() && free_ranges() && layer_lists() && tensors() && layers() && planner() && apart() &&
-               extension_fields() && workspace_list() && apart();
+               producers() && extension_fields() && workspace_list() && apart();
     }
 
 private:
@@ -41,6 +41,13 @@ private:
     bool array(const KelN_U32Array& list) {
         if (list.count > list.capacity || list.capacity > kMostLayers) return false;
         return list.capacity == 0 || object(list.values, std::uint64_t{list.capacity} * 4, 4);
+    }
+
+    bool producers() {
+        return std::all_of(between_.begin(), between_.end(), [&](std::uint32_t tensor) {
+            const std::uint32_t producer = net_.at<KelN_Tensor>(tensor).producer;
+            return producer == 0 || std::find(layers_.begin(), layers_.end(), producer) != layers_.end();
+        });
     }
 
     // A list that must hold references: none may be 0.
@@ -117,6 +124,7 @@ private:
         if (record == nullptr || !allowed(record->type)) return false;
         extents_.pop_back();
         if (!object(offset, (record->object_size + 7) & ~7u)) return false;
+        layers_.push_back(offset);
         const KelN_Layer& layer = call.layer();
         if (!list(layer.outputs) || !list(layer.inputs) || !list(layer.constants)) return false;
         return known_tensors(layer.outputs) && known_tensors(layer.inputs) && constants(layer) && environment(call);
@@ -150,7 +158,9 @@ private:
         if (record == nullptr)
             return KELN_LOG("Error: the operator of the layer at %u is unknown.", call.offset), false;
         if (!object(offset, record->object_size)) return false;
-        if (record->scratch_bytes == nullptr || net_.runner_type != kRunnerCpu) return true;
+        if (net_.runner_type != kRunnerCpu) return true;
+        if (!is_cpu_environment(find_layer_class(call)->type, record->id)) return false;
+        if (record->scratch_bytes == nullptr) return true;
         const std::uint32_t* words = &net_.at<std::uint32_t>(offset);
         return in_workspace(words[1], words[record->scratch_size_word]);
     }
@@ -247,6 +257,7 @@ private:
     std::uint32_t header_end_ = 0;
     std::uint32_t end_ = 0;
     std::vector<Extent> extents_;
+    std::vector<std::uint32_t> layers_;
     std::vector<std::uint32_t> between_; // offsets of the tensors between layers
 };
 

@@ -145,4 +145,10 @@ constexpr KelN_DeviceOps kOperations = {
 
 constinit KelN_Device kCpuDevice = {&kOperations, kRunnerCpu};
 
+bool is_cpu_environment(KelN_OpType type, std::uint32_t id) {
+    if (type == Op::Conv) return id == kConvolution || id == kCachedConvolution;
+    return id != 0 &&
+           (id == find(kEveryType, type) || id == find(kWideTypes, type) || id == find(kFiveDimensions, type));
+}
+
 } // namespace nyxe

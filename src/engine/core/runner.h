@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "engine/core/operator_types.h"
 #include "engine/core/records.h"
 
 namespace nyxe {
@@ -75,5 +76,8 @@ KelN_Device* qubo_find_device(std::uint32_t type);
 
 const KelN_RunnerOps& cpu_runner();
 extern KelN_Device kCpuDevice;
+
+// Whether an environment of this processor belongs to layers of this operator.
+bool is_cpu_environment(KelN_OpType type, std::uint32_t id);
 
 } // namespace nyxe
