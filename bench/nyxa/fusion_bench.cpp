@@ -28,21 +28,24 @@ int main(int count, char** arguments) {
     const int width = count > 1 ? std::atoi(arguments[1]) : 4096;
     const int runs = count > 2 ? std::atoi(arguments[2]) : 5;
     test::Bracket bracket(sim::street_scene(width, width * 3 / 4), test::steady_bracket());
-    const RAW_HDR aligned = bracket.align();
-    cv::Mat output(aligned.height, aligned.width, CV_16UC1);
+    const test::Exposures aligned = bracket.align();
+    cv::Mat output(aligned.darker[0].size(), CV_16UC1);
     const double copy = plain_copy(output);
 
     double prepare = 1e30;
     double fuse = 1e30;
     double memory = 0;
     for (int i = 0; i < runs; ++i) {
-        RAW_HDR hdr = aligned;
-        for (cv::Mat& frame : hdr.raws) frame = frame.clone();
-        prepare = std::min(prepare, fastest([&] { hdr.pre_linear_fusion(); }, 1));
-        int failed = 0;
+        test::Exposures copy_of_them = aligned;
+        for (cv::Mat& frame : copy_of_them.darker) frame = frame.clone();
+        DarkerExposures darker;
+        prepare = std::min(prepare, fastest([&] { darker = bracket.prepare(copy_of_them); }, 1));
         reset_peak();
         const double before = memory_mib("VmRSS");
-        fuse = std::min(fuse, fastest([&] { hdr.linearfusion_vantoplus(bracket.reference(), output, failed); }, 1));
+        const auto run = [&] {
+            linearfusion_vantoplus(aligned.bracket, darker, bracket.reference(), bracket.tuning(), output);
+        };
+        fuse = std::min(fuse, fastest(run, 1));
         memory = std::max(memory, memory_mib("VmHWM") - before);
     }
     std::printf("pre-fusion       %6.0f ms, %5.1f x a copy of a frame\n", prepare, prepare / copy);

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "base/view.h"
 #include "nyxe/nyxe.h"
@@ -57,14 +58,19 @@ struct user_param {
     std::int32_t words[12] = {};
 };
 
+namespace nyxe {
+enum class MergeMode { kVanto = 0, kLumfa = 1, kPlexo = 2, kMfImpl = 3 };
+}
+
 // What one context asks of the pipeline.
 struct DSKMG_Param {
     std::uint32_t loglevel = 0;
     std::int32_t ai_workmode = 0;    // 0 no denoiser; 1 beside the merge and the alignment; 2 once, on the fused frame
     std::int32_t ai_model_index = 0; // negative: by camera mode
     std::int64_t enable_hvx = 0;
-    std::int32_t use_hta = 0;   // the denoiser's accelerator mode
-    std::int64_t use_plexo = 0; // merge on the GPU
+    std::int32_t use_hta = 0;             // the denoiser's accelerator mode
+    std::int64_t use_plexo = 0;           // merge on the GPU
+    std::optional<nyxe::MergeMode> merge; // this one and no other; the camera's modes choose when it is empty
     std::int32_t camerastate = 0;
     std::int32_t cameramode = 0;
     std::int32_t width = 0;

@@ -75,7 +75,7 @@ int CaptureRun::run() {
     timed("denoise merged", [&] { take_back_merged(); });
     reduce_purple_param(merged(), param_.cameramode);
     passed(11);
-    if (skip_fusion_) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
+    if (!bracket_) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
 
     timed("sharpen", [&] { sharpen(); });
     if (const int answer = ask_caller(14))

@@ -18,9 +18,9 @@
 
 #include "base/records.h"
 #include "nyxa/engine_state.h"
+#include "nyxa/fusion/linear_fusion.h"
 #include "nyxa/merge/merge.h"
 #include "nyxa/prepare/preprocess.h"
-#include "nyxa/raw_hdr.h"
 #include "nyxa/run_record.h"
 
 namespace nyxe {
@@ -55,6 +55,7 @@ private:
     void correct_exposures();
     int merge();
     void align();
+    void prepare_fusion();
     void take_back_merged();
     void sharpen();
     int fuse();
@@ -83,8 +84,8 @@ private:
     std::vector<const std::uint16_t*> capture_order_; // the frames' samples
     FrameSet set_;
     cv::Mat gain_map_;
-    std::optional<RAW_HDR> hdr_;
-    bool skip_fusion_ = false;
+    std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
+    DarkerExposures darker_;
     float ex_dgain_ = 1; // what the merged frame was divided by for the denoiser
     bool wrote_output_ = false;
     RunRecord record_;

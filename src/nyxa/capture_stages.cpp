@@ -5,7 +5,9 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/result.h"
+#include "nyxa/align/warp_exposures.h"
 #include "nyxa/capture_run.h"
+#include "nyxa/deghost/bright_ghosts.h"
 #include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/noise_backfill.h"
 #include "raw/lens_shading.h"
@@ -75,8 +77,7 @@ void CaptureRun::correct_exposures() {
 }
 
 MergeMode CaptureRun::choose_merge() const {
-    const RunObserver* observer = RunObserver::of_this_thread();
-    if (observer != nullptr && observer->merge) return *observer->merge;
+    if (param_.merge) return *param_.merge;
     if (engine_.use_plexo) return MergeMode::kPlexo;
     const int mode = param_.cameramode;
     const bool by_patches = is_one_of(mode, {513, 514, 2315, 2317, 2322, 2323, 2326, 2327, 2331, 2332, 2333, 2334}) ||
@@ -85,7 +86,6 @@ MergeMode CaptureRun::choose_merge() const {
 }
 
 int CaptureRun::merge() {
-    bool b_dgain_clip = false;
     MergeJob job = {.engine = engine_,
                     .frames = set_.mf_frames,
                     .count = static_cast<int>(set_.mf_frames.size()),
@@ -97,31 +97,37 @@ int CaptureRun::merge() {
                     .callback_parameter = progress_.parameter,
                     .digital_gain = 1};
     const MergeMode mode = choose_merge();
-    int result = multi_frames_denoise(job, mode, ex_dgain_, b_dgain_clip);
-    const RunObserver* observer = RunObserver::of_this_thread();
-    const bool insists = observer != nullptr && observer->merge;
-    if (result == kUnavailable && mode != MergeMode::kMfImpl && !insists) {
+    MergeResult result = multi_frames_denoise(job, mode);
+    if (result.code == kUnavailable && mode != MergeMode::kMfImpl && !param_.merge) {
         logPrint(PRAX_qv::kWarning, "merge %d is not available, the frames are merged on the processor",
                  static_cast<int>(mode));
-        result = multi_frames_denoise(job, MergeMode::kMfImpl, ex_dgain_, b_dgain_clip);
+        result = multi_frames_denoise(job, MergeMode::kMfImpl);
     }
-    wrote_output_ |= result == KEL_NYXE_OK;
+    ex_dgain_ = result.ex_dgain;
+    wrote_output_ |= result.code == KEL_NYXE_OK;
     passed(5);
-    return result;
+    return result.code;
 }
 
 void CaptureRun::align() {
-    const bool linear = param_.camerastate == 3 || param_.camerastate == 6;
-    hdr_.emplace(set_.hdr_frames, static_cast<int>(set_.hdr_frames.size()), engine_.ai_workmode, !linear,
-                 param_.faceInfo, set_.tuning);
-    int skip_fusion = 0;
-    hdr_->get_warp_matrix(skip_fusion);
-    skip_fusion_ = skip_fusion != 0;
-    if (skip_fusion_) return;
-    hdr_->deghost_hardmask(set_.tuning);
-    hdr_->raw_warp(set_.frames, set_.mf_frames, param_.out_rect, set_.tuning);
-    hdr_->pre_linear_fusion();
+    std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(set_.hdr_frames, set_.tuning);
+    if (!exposures) return;
+    People people = find_people(*exposures, param_.faceInfo, set_.tuning);
+    GhostMasks masks = calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
+    bracket_ = {std::move(*exposures), std::move(people), std::move(masks)};
+    param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
+    prepare_fusion();
     passed(9);
+}
+
+void CaptureRun::prepare_fusion() {
+    std::vector<cv::Mat> spares;
+    for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
+    std::vector<cv::Mat> darker = raw_warp(set_.frames, bracket_->exposures, spares);
+    mend_bright_ghosts(darker, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
+    // Beside the merge the denoiser has had only the exposure next to the reference.
+    const bool noisy = engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && darker.size() > 1);
+    darker_ = pre_linear_fusion(*bracket_, darker, reference(), set_.tuning, noisy);
 }
 
 void CaptureRun::lend(const _tag_RAWImage& frame) {
@@ -168,19 +174,15 @@ void CaptureRun::sharpen() {
 int CaptureRun::fuse() {
     if (set_.frames[0].ev < kDarkestUsable) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
     cv::Mat picture = as_mat(output_frame());
-    int fusion_failed = 0;
-    const int result = hdr_->linearfusion_vantoplus(merged(), picture, fusion_failed);
-    if (fusion_failed != 0) {
-        logPrint(PRAX_qv::kInfo, "linearfusion_vantoplus return error code=%d", result);
+    const FusionResult result = linearfusion_vantoplus(*bracket_, darker_, merged(), set_.tuning, picture);
+    if (result == FusionResult::kFailed) {
+        logPrint(PRAX_qv::kInfo, "linearfusion_vantoplus return error code=%d", KEL_NYXE_MERGED_NOT_FUSED);
         return fall_back(KEL_NYXE_OK);
     }
     passed(15);
-    if (result != KEL_NYXE_OK && result != KEL_NYXE_MERGED_NOT_FUSED) {
-        logPrint(PRAX_qv::kError, "the exposures are not fused, error code=%d", result);
-        return end_with(merged(), Ending::kMerged, KEL_NYXE_MERGED_NOT_FUSED);
-    }
-    record_.ending = result == KEL_NYXE_OK ? Ending::kFused : Ending::kMerged;
-    return result;
+    const bool fused = result == FusionResult::kFused;
+    record_.ending = fused ? Ending::kFused : Ending::kMerged;
+    return fused ? KEL_NYXE_OK : KEL_NYXE_MERGED_NOT_FUSED;
 }
 
 void CaptureRun::denoise_picture() {

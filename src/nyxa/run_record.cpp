@@ -6,7 +6,7 @@ namespace {
 thread_local RunObserver* t_observer = nullptr;
 }
 
-RunObserver::RunObserver(std::optional<MergeMode> wanted) : merge(wanted) { t_observer = this; }
+RunObserver::RunObserver() { t_observer = this; }
 RunObserver::~RunObserver() { t_observer = nullptr; }
 RunObserver* RunObserver::of_this_thread() { return t_observer; }
 

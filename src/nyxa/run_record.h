@@ -1,10 +1,7 @@
 // How a run went. For the host program, tests and benchmarks; the library does not export it.
 #pragma once
 
-#include <optional>
 #include <vector>
-
-#include "nyxa/merge/merge.h"
 
 namespace nyxe {
 
@@ -30,15 +27,13 @@ struct RunRecord {
 // While it lives, every run on its thread leaves its record here. They don't nest.
 class RunObserver {
 public:
-    // `merge`, when given, replaces the merge that the run would choose.
-    explicit RunObserver(std::optional<MergeMode> merge = std::nullopt);
+    RunObserver();
     ~RunObserver();
     RunObserver(const RunObserver&) = delete;
     RunObserver& operator=(const RunObserver&) = delete;
 
     static RunObserver* of_this_thread();
 
-    const std::optional<MergeMode> merge;
     RunRecord record;
 };
 

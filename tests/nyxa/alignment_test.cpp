@@ -7,7 +7,8 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/mat.h"
-#include "nyxa/raw_hdr.h"
+#include "nyxa/align/warp_exposures.h"
+#include "nyxa/deghost/ghost_area.h"
 #include "raw/lens_shading.h"
 #include "raw/raw_scale.h"
 #include "simulator/capture.h"
@@ -23,10 +24,10 @@ constexpr int kHeight = 1536;
 struct Bracket {
     sim::SimulatedCapture capture;
     std::vector<_tag_RAWImage> records;
-    std::vector<std::uint16_t> spares[2];
-    std::optional<RAW_HDR> hdr;
-    __tag_rect valid{0, 0, kWidth, kHeight};
-    int skip_fusion = 0;
+    std::vector<AlignedExposure> exposures;
+    cv::Mat ghosts;
+    std::vector<cv::Mat> darker; // moved onto the reference
+    __tag_rect valid;
 
     Bracket(const sim::Scene& scene, sim::CaptureSettings settings)
         : capture(simulate(scene, with_exposures(settings))) {
@@ -44,15 +45,11 @@ struct Bracket {
         tuning.down_scale = 2;
         tuning.ghost_base_thr = 16;
         tuning.lowlow_level = 0.03f;
-        hdr.emplace(records, 3, 0, 0, faceInfo{}, tuning);
-        hdr->get_warp_matrix(skip_fusion);
-        hdr->deghost_hardmask(tuning);
-        std::vector<_tag_RAWImage> burst = {records[2], records[2], records[2]};
-        for (int i = 0; i < 2; ++i) {
-            spares[i].resize(static_cast<std::size_t>(kWidth) * kHeight);
-            burst[static_cast<std::size_t>(i) + 1].data = spares[i].data();
-        }
-        hdr->raw_warp(records, burst, valid, tuning);
+        exposures = get_warp_matrix(records, tuning).value();
+        ghosts = calc_ghost_area(exposures, tuning, records[2].totalGain).ghosts;
+        std::vector<cv::Mat> spares;
+        darker = raw_warp(records, exposures, spares);
+        valid = covered_by_all(exposures, {0, 0, kWidth, kHeight});
     }
 
     static sim::CaptureSettings with_exposures(sim::CaptureSettings settings) {
@@ -62,11 +59,11 @@ struct Bracket {
 
     // The largest error at a corner, in thumbnail pixels; nothing for an exposure that was given up.
     std::optional<double> corner_error(int exposure) const {
-        const Homography& found = hdr->homo_matrix[static_cast<std::size_t>(exposure)];
-        if (found[8] == 0) return std::nullopt;
+        const std::optional<Homography>& found = exposures[static_cast<std::size_t>(exposure)].homography;
+        if (!found) return std::nullopt;
         const cv::Matx33d to_frame(4, 0, 1.5, 0, 4, 1.5, 0, 0, 1);
         const cv::Matx33d truth = to_frame.inv() * capture.homography(2, exposure) * to_frame;
-        const cv::Matx33d map(found.data());
+        const cv::Matx33d map(found->data());
         double worst = 0;
         for (const cv::Vec3d& corner :
              {cv::Vec3d(0, 0, 1), {kWidth / 4.0, 0, 1}, {0, kHeight / 4.0, 1}, {kWidth / 4.0, kHeight / 4.0, 1}}) {
@@ -91,7 +88,6 @@ TEST(Alignment, ShakenExposuresRegisterOrAreGivenUp) {
     for (const sim::Scene& scene : scenes()) {
         for (std::uint32_t seed = 1; seed <= 4; ++seed) {
             const Bracket bracket(scene, {.shake = 25, .turn = 1, .seed = seed});
-            EXPECT_EQ(bracket.skip_fusion, 0);
             for (int exposure = 0; exposure < 2; ++exposure) {
                 const std::optional<double> error = bracket.corner_error(exposure);
                 EXPECT_LT(error.value_or(0), 2) << "exposure " << exposure << ", seed " << seed; // never a wild matrix
@@ -106,14 +102,14 @@ TEST(Alignment, ShakenExposuresRegisterOrAreGivenUp) {
 TEST(Alignment, GhostMaskCoversWhatMovesAndNothingElse) {
     for (const sim::Scene& still : scenes()) {
         const Bracket steady(still, {});
-        EXPECT_LT(cv::countNonZero(steady.hdr->ghost_mask), 0.01 * static_cast<double>(steady.hdr->ghost_mask.total()));
+        EXPECT_LT(cv::countNonZero(steady.ghosts), 0.01 * static_cast<double>(steady.ghosts.total()));
 
         sim::Scene scene = still;
         scene.movers = {sim::walking_figure(scene), sim::moving_lamp(scene)};
         const Bracket moving(scene, {});
         cv::Mat truth;
-        cv::resize(moving.capture.moving(2, 1), truth, moving.hdr->ghost_mask.size(), 0, 0, cv::INTER_AREA);
-        const cv::Mat found = moving.hdr->ghost_mask > 127;
+        cv::resize(moving.capture.moving(2, 1), truth, moving.ghosts.size(), 0, 0, cv::INTER_AREA);
+        const cv::Mat found = moving.ghosts > 127;
         EXPECT_GT(cv::countNonZero((truth > 127) & found), 0.9 * cv::countNonZero(truth > 127));
         EXPECT_LT(cv::countNonZero(found), 0.2 * static_cast<double>(found.total()));
     }
@@ -125,7 +121,7 @@ TEST(Alignment, WarpKeepsEveryColourInItsPlace) {
         const Bracket bracket(scenes()[0], {.bayer = bayer, .shake = 12, .noise = 0});
         const __tag_rect& valid = bracket.valid;
         ASSERT_GT(valid.right - valid.left, kWidth * 9 / 10);
-        const View<const std::uint16_t> warped = view_of<const std::uint16_t>(bracket.hdr->raws[1]);
+        const View<const std::uint16_t> warped = view_of<const std::uint16_t>(bracket.darker[1]);
         const View<const std::uint16_t> reference = bracket.records[2].view();
         const auto ratio = [&](int position, int top, int bottom) {
             double dark = 0, light = 0;

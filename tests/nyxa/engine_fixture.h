@@ -35,8 +35,8 @@ public:
     int merge_alone(MergeMode merge) {
         Engine* engine = nullptr;
         param.use_plexo = merge == MergeMode::kPlexo;
+        param.merge = merge;
         int result = Duskmerge_Init(nullptr, engine, param);
-        RunObserver observer(merge);
         OvlxImage image = output_image();
         if (result == KEL_NYXE_OK) result = merge_burst_alone(nullptr, engine, capture_.records(), param, image);
         Duskmerge_Uninit(nullptr, engine);
@@ -45,7 +45,8 @@ public:
 
     int run(Engine* engine, MergeMode merge = MergeMode::kMfImpl) {
         OvlxImage image = output_image();
-        RunObserver observer(merge);
+        param.merge = merge;
+        RunObserver observer;
         // What the pipeline expects of a callback's parameter: the third word says where the reference goes.
         struct Words {
             EngineShot* self;

@@ -22,6 +22,7 @@ DSKMG_Param parameters(const Capture& capture, const Options& options) {
     param.ai_model_index = 11;
     param.use_hta = 2;
     param.use_plexo = options.merge.value_or(MergeMode::kPlexo) == MergeMode::kPlexo;
+    param.merge = options.merge;
     param.camerastate = options.camera_state;
     param.cameramode = capture.camera_mode;
     param.width = capture.width;
@@ -69,7 +70,7 @@ Shot shoot_with_engine(Capture& capture, const Options& options) {
     Engine* engine = nullptr;
     shot.result = Duskmerge_Init(memory.manager(), engine, param);
     if (shot.result == KEL_NYXE_OK) {
-        RunObserver observer(options.merge);
+        RunObserver observer;
         const auto start = std::chrono::steady_clock::now();
         shot.result = options.only_merge
                           ? merge_burst_alone(memory.manager(), engine, frames, param, output)

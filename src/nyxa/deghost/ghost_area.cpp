@@ -70,11 +70,11 @@ struct Differences {
     cv::Mat faint;   // a mask
 };
 
-Differences compare_exposures(const AlignedExposures& exposures, cv::Size size) {
+Differences compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size) {
     Differences result{cv::Mat::zeros(size, CV_8UC1), cv::Mat::zeros(size, CV_8UC1)};
-    for (std::size_t i = 0; i + 1 < exposures.grays.size(); ++i) {
-        if (exposures.ev[i] < kDarkestUsed) continue;
-        const cv::Mat difference = masked_difference(exposures.grays[i], exposures.grays.back(), exposures.valid[i]);
+    for (const AlignedExposure& exposure : exposures) {
+        if (exposure.ev < kDarkestUsed || &exposure == &exposures.back()) continue;
+        const cv::Mat difference = masked_difference(exposure.matched, exposures.back().matched, exposure.covered);
         cv::Mat amount, reduced;
         cv::convertScaleAbs(difference, amount);
         cv::resize(amount, amount, size, 0, 0, cv::INTER_AREA);
@@ -155,15 +155,14 @@ cv::Mat faint_ghosts(const cv::Mat& faint, const cv::Mat& reference) {
 
 } // namespace
 
-void calc_ghost_area(const AlignedExposures& exposures, const effect_param& eparam, float gain, cv::Mat& ghost_mask,
-                     cv::Mat& bright_ghost_mask) {
-    QV_ASSERT(!exposures.grays.empty());
+GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const effect_param& eparam, float gain) {
+    QV_ASSERT(!exposures.empty());
     QV_ASSERT(eparam.down_scale == 2 || eparam.down_scale == 4);
-    const cv::Size full = exposures.grays.back().size();
+    const cv::Size full = exposures.back().matched.size();
     const cv::Size size = full / eparam.down_scale;
     const Differences differences = compare_exposures(exposures, size);
     cv::Mat reference;
-    cv::resize(exposures.grays.back(), reference, size, 0, 0, cv::INTER_AREA);
+    cv::resize(exposures.back().matched, reference, size, 0, 0, cv::INTER_AREA);
 
     const int threshold = eparam.ghost_base_thr;
     PRAX_qv::logPrint(PRAX_qv::kInfo, "ghost_base_thr %d", threshold);
@@ -179,9 +178,11 @@ void calc_ghost_area(const AlignedExposures& exposures, const effect_param& epar
 
     const cv::Mat ghosts = grow_ghosts(differing(threshold), differing(threshold - 3), loose);
     const int bright = std::min(truncate<int>(gain / 10 + 240), 250);
-    cv::resize(ghosts | faint_ghosts(differences.faint, reference), ghost_mask, full, 0, 0, cv::INTER_LINEAR);
-    cv::resize(select_bright_regions(ghosts, reference, bright, share), bright_ghost_mask, full, 0, 0,
+    GhostMasks masks;
+    cv::resize(ghosts | faint_ghosts(differences.faint, reference), masks.ghosts, full, 0, 0, cv::INTER_LINEAR);
+    cv::resize(select_bright_regions(ghosts, reference, bright, share), masks.bright_ghosts, full, 0, 0,
                cv::INTER_LINEAR);
+    return masks;
 }
 
 } // namespace nyxe

@@ -5,22 +5,18 @@
 
 #include <opencv2/core.hpp>
 
-#include "base/records.h"
+#include "nyxa/align/align_exposures.h"
 #include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
 
-// Aligned gray thumbnails of all exposures at the brightness of the last one, the reference. A pixel of 0 holds
-// nothing.
-struct AlignedExposures {
-    const std::vector<cv::Mat>& grays;
-    const std::vector<float>& ev;
-    const std::vector<__tag_rect>& valid;
+// 0..255 with soft edges, thumbnail size.
+struct GhostMasks {
+    cv::Mat ghosts;
+    cv::Mat bright_ghosts; // those with enough very bright pixels, where the reference itself is near clipping
 };
 
-// Both masks have the size of the thumbnails; their edges are soft. `bright_ghost_mask` holds the ghosts with enough
-// very bright pixels, where the reference itself is near clipping. `gain` is the reference's total gain.
-void calc_ghost_area(const AlignedExposures& exposures, const effect_param& eparam, float gain, cv::Mat& ghost_mask,
-                     cv::Mat& bright_ghost_mask);
+// `gain` is the reference's total gain.
+GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const effect_param& eparam, float gain);
 
 } // namespace nyxe

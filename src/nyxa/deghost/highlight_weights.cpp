@@ -45,25 +45,25 @@ void give_all_to(std::vector<cv::Mat>& weights, std::size_t exposure, const cv::
     for (std::size_t i = 0; i < weights.size(); ++i) weights[i].setTo(i == exposure ? 255 : 0, where);
 }
 
-void settle_ghosts(const GhostMasks& masks, std::vector<cv::Mat>& weights) {
+void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, std::vector<cv::Mat>& weights) {
     const std::size_t reference = weights.size() - 1;
-    const bool person = !masks.portrait.empty();
+    const bool person = !portrait.empty();
     const int bright = cv::countNonZero(masks.bright_ghosts);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", bright);
 
     give_all_to(weights, reference, masks.ghosts != 0);
     if (person || bright <= kMostBrightGhosts)
         give_all_to(weights, reference - 1, (masks.ghosts != 0) & (masks.bright_ghosts != 0));
-    if (person) give_all_to(weights, reference, masks.portrait >= kSolidPortrait);
+    if (person) give_all_to(weights, reference, portrait >= kSolidPortrait);
 }
 
 // Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter.
-void refine_reference(const ExposureThumbnails& thumbnails, cv::Mat& weight) {
-    const GuidedCoefficients filter = guided_filter_coeffs(thumbnails.grays.back(), weight, 8, 1.0f);
+void refine_reference(const cv::Mat& gray, const cv::Mat& reference_greens, cv::Mat& weight) {
+    const GuidedCoefficients filter = guided_filter_coeffs(gray, weight, 8, 1.0f);
     parallel_rows(weight.rows, weight.cols, [&](int y) {
         const auto* a = filter.a.ptr<float>(y);
         const auto* b = filter.b.ptr<float>(y);
-        const auto* greens = thumbnails.reference_greens.ptr<std::uint16_t>(y);
+        const auto* greens = reference_greens.ptr<std::uint16_t>(y);
         auto* w = weight.ptr<std::uint8_t>(y);
         for (int x = 0; x < weight.cols; ++x) {
             const int highlight = std::max(greens[x] - 2048, 0) / 64;
@@ -75,20 +75,21 @@ void refine_reference(const ExposureThumbnails& thumbnails, cv::Mat& weight) {
 
 } // namespace
 
-std::vector<cv::Mat> calc_hl_ghost_area(const ExposureThumbnails& thumbnails, const GhostMasks& masks) {
-    QV_ASSERT(thumbnails.maxs.size() >= 2);
+std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& exposures, const cv::Mat& reference_greens,
+                                        const GhostMasks& masks, const cv::Mat& portrait) {
+    QV_ASSERT(exposures.size() >= 2);
     std::vector<cv::Mat> weights;
-    for (const cv::Mat& brightest : thumbnails.maxs) {
-        weights.push_back(unclipped(brightest));
-        if (weights.size() > 1) soften_rim(brightest, weights.back());
+    for (const AlignedExposure& exposure : exposures) {
+        weights.push_back(unclipped(exposure.brightest));
+        if (weights.size() > 1) soften_rim(exposure.brightest, weights.back());
     }
-    settle_ghosts(masks, weights);
+    settle_ghosts(masks, portrait, weights);
     for (std::size_t i = 1; i < weights.size(); ++i) {
         weights[i].convertTo(weights[i], CV_8U, 0.5, 0.01); // 255 becomes 128
         cv::boxFilter(weights[i], weights[i], CV_8U, {9, 9});
     }
     const cv::Mat settled = weights.back().clone();
-    refine_reference(thumbnails, weights.back());
+    refine_reference(exposures.back().gray, reference_greens, weights.back());
     // The edge of a lamp that the darker exposure replaces must not come back: it would stand there as a ring.
     const cv::Mat lower = cv::min(weights.back(), settled);
     lower.copyTo(weights.back(), masks.bright_ghosts);

@@ -49,10 +49,10 @@ cv::Mat changed_places(const cv::Mat& reference, const cv::Mat& darker, float ga
 
 } // namespace
 
-cv::Mat settle_ghost_weights(const cv::Mat& weights, const cv::Mat& ghosts, const ExposureThumbnail& reference,
-                             const ExposureThumbnail& darker, float gain) {
+cv::Mat settle_ghost_weights(const cv::Mat& weights, const cv::Mat& ghosts, const AlignedExposure& reference,
+                             const AlignedExposure& darker) {
     if (cv::countNonZero(ghosts) == 0) return weights;
-    const cv::Mat changed = changed_places(reference.gray, darker.gray, gain);
+    const cv::Mat changed = changed_places(reference.gray, darker.gray, std::exp2(reference.ev - darker.ev));
     cv::Mat places;
     cv::blur(ghosts, places, {9, 9});
     cv::Mat settled(weights.size(), CV_8UC1);

@@ -1,15 +1,15 @@
-// Fuses the exposures as linear RAW frames, without demosaicing. The darkest sets the scale; each brighter one, with
-// less noise, takes over where its weight map allows.
+#include "nyxa/fusion/linear_fusion.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
 #include "base/log.h"
 #include "base/mat.h"
+#include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/fusion/ghost_weights.h"
 #include "nyxa/fusion/single_raw_hdr.h"
-#include "nyxa/raw_hdr.h"
 #include "nyxa/tone/tone_choice.h"
 #include "raw/raw_scale.h"
 #include "raw/wavelet_denoise.h"
@@ -21,70 +21,90 @@ namespace {
 constexpr int kPreFusedBits = 15;
 constexpr int kFusedBits = 18;
 
-} // namespace
-
-void RAW_HDR::pre_linear_fusion() {
-    PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
-    const float to_15_bits = std::exp2(static_cast<float>(kPreFusedBits - bits));
-    scaleRaw(raws[0], raws[0], kPreFusedBits, to_15_bits);
-    // Of three exposures the denoiser has had only the middle one.
-    const bool noisy = ai_workmode == 0 || (ai_workmode == 1 && fusion_num == 3);
-    if (fusion_num != 3) {
-        if (noisy) wavelet_denoise_raw(raws[0], eparam.wavelet_threshold, kPreFusedBits);
-        return;
-    }
-
-    // Lamps would come out double if the darkest exposure, which no ghost search looks at, were not in place.
-    const bool too_dark = eparam.lowlow_level > eparam.lowlow_limit || eparam.lowlow_level2 > eparam.lowlow_limit2;
-    const bool unaligned = homo_matrix[0][8] == 0;
-    if (too_dark || unaligned) {
-        PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");
-        ev[0] = ev[1];
-        scaleRaw(raws[1], raws[1], kPreFusedBits, to_15_bits);
-        return;
-    }
-    if (noisy) wavelet_denoise_raw(raws[0], eparam.wavelet_threshold, kPreFusedBits);
-    const float gain = to_15_bits * std::exp2(ev[0] - ev[1]);
-    blend_exposures({raws[0], 1, kPreFusedBits}, {raws[1], gain, bits}, scaled_grays[1],
-                    find_moved_lights(ghost_mask, thumb_maxs[0]), bayer, raws[1]);
+std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_RAWImage& reference,
+                                      const effect_param& tuning) {
+    const cv::Mat greens =
+        downsample4_G(as_mat(reference), bracket.reference().gray.size(), reference.bayer, reference.depth);
+    return calc_hl_ghost_area(bracket.exposures, greens, bracket.masks,
+                              tuning.hl_ghost_portrait != 0 ? bracket.people.mask : cv::Mat());
 }
 
-int RAW_HDR::linearfusion_vantoplus(const _tag_RAWImage& merged, cv::Mat& output, int& fusion_failed) {
-    PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
-    QV_ASSERT(fusion_num == 2 || fusion_num == 3);
-    const auto last = static_cast<std::size_t>(ref_id);
-    const cv::Mat reference = as_mat(merged);
+// Lamps would come out double if the darkest of three exposures, which no ghost search looks at, were not in place.
+bool use_darkest(const AlignedBracket& bracket, const effect_param& tuning) {
+    if (bracket.exposures.size() < 3) return true;
+    const bool too_dark = tuning.lowlow_level > tuning.lowlow_limit || tuning.lowlow_level2 > tuning.lowlow_limit2;
+    return !too_dark && bracket.exposures[0].homography;
+}
 
-    const int ghosts = cv::countNonZero(ghost_mask);
-    const double area = static_cast<double>(thumb_w) * thumb_h;
-    if (ghosts > 0.2 * area || std::abs(avg_lum[last] - avg_lum[last - 1]) >= 16) {
-        reference.copyTo(output);
-        if (ghosts > 0.5 * area) fusion_failed = 1;
-        return KEL_NYXE_MERGED_NOT_FUSED;
-    }
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id]:%d", avg_lum_gray[last]);
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id - 1]:%d", avg_lum_gray[last - 1]);
+FusionResult judge_scene(const AlignedBracket& bracket) {
+    constexpr int kMostDifference = 16; // gray levels, after both were made equally bright
+    const AlignedExposure& reference = bracket.reference();
+    const AlignedExposure& below = bracket.below_reference();
+    const int ghosts = cv::countNonZero(bracket.masks.ghosts);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id]:%d", reference.avg_lum_gray);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id - 1]:%d", below.avg_lum_gray);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "ghost_area:%d", ghosts);
+    const auto area = static_cast<double>(bracket.masks.ghosts.total());
+    if (ghosts > 0.5 * area) return FusionResult::kFailed;
+    const bool differ = std::abs(reference.avg_lum - below.avg_lum) >= kMostDifference;
+    return ghosts > 0.2 * area || differ ? FusionResult::kNotFused : FusionResult::kFused;
+}
 
-    const std::size_t darkest = fusion_num == 3 && ev[0] == ev[1] ? 1 : 0; // the other may have been left out
-    const float range = ev[last] - ev[0];
-    const float drc = std::max(ref_adrc_gain, 1.0f); // the merge has applied it to the reference alone
-    cv::Mat fused(height, width, CV_32SC1);
-    const cv::Mat weights =
-        settle_ghost_weights(scaled_grays[last], ghost_mask, {thumb_grays[last], thumb_maxs[last]},
-                             {thumb_grays[last - 1], thumb_maxs[last - 1]}, std::exp2(ev[last] - ev[last - 1]));
-    const float to_18_bits = std::exp2(static_cast<float>(kFusedBits - bits) - range) / drc;
-    blend_exposures({raws[last - 1], 1 << (kFusedBits - kPreFusedBits), kPreFusedBits}, {reference, to_18_bits, bits},
-                    weights, find_moved_lights(ghost_mask, thumb_maxs[darkest]), bayer, fused);
-    whiten_lamps(fused, bayer, kFusedBits);
+} // namespace
 
-    const ToneChoice tone = choose_tone(
-        {thumb_grays[last], ref_total_gain, ref_adrc_gain, ref_lux_index, face_info.face_cnt > 0, face_lum}, eparam);
+DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
+                                  const _tag_RAWImage& reference, const effect_param& tuning, bool noisy) {
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
+    const std::vector<cv::Mat> weights = exposure_weights(bracket, reference, tuning);
+    const float to_15_bits = std::exp2(static_cast<float>(kPreFusedBits - reference.depth));
+    DarkerExposures result = {darker.back(), 0, weights.back()};
+    if (!use_darkest(bracket, tuning)) {
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");
+        result.darkest = 1;
+        scaleRaw(result.samples, result.samples, kPreFusedBits, to_15_bits);
+        return result;
+    }
+
+    cv::Mat darkest = darker[0];
+    scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits);
+    if (noisy) wavelet_denoise_raw(darkest, tuning.wavelet_threshold, kPreFusedBits);
+    if (darker.size() == 1) return result;
+    const float gain = to_15_bits * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
+    blend_exposures({darkest, 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
+                    find_moved_lights(bracket.masks.ghosts, bracket.exposures[0].brightest), reference.bayer,
+                    result.samples);
+    return result;
+}
+
+FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
+                                    const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& output) {
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
+    const cv::Mat samples = as_mat(merged);
+    if (const FusionResult result = judge_scene(bracket); result != FusionResult::kFused) {
+        samples.copyTo(output);
+        return result;
+    }
+
+    const AlignedExposure& reference = bracket.reference();
+    const AlignedExposure& darkest = bracket.exposures[darker.darkest];
+    const float range = reference.ev - darkest.ev;
+    const float drc = std::max(merged.adrc_gain, 1.0f); // the merge has applied it to the reference alone
+    const float to_18_bits = std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc;
+    cv::Mat fused(samples.size(), CV_32SC1);
+    blend_exposures({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits},
+                    {samples, to_18_bits, merged.depth},
+                    settle_ghost_weights(darker.weights, bracket.masks.ghosts, reference, bracket.below_reference()),
+                    find_moved_lights(bracket.masks.ghosts, darkest.brightest), merged.bayer, fused);
+    whiten_lamps(fused, merged.bayer, kFusedBits);
+
+    const ToneChoice tone = choose_tone({reference.gray, merged.totalGain, merged.adrc_gain, merged.luxIndex,
+                                         bracket.people.any, bracket.people.light.luminance},
+                                        tuning);
     Single_Raw_HDR(
-        fused, output, bayer, portrait_mask,
-        {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, eparam.curve_highlight, tone.face_gamma},
-        bits);
-    return KEL_NYXE_OK;
+        fused, output, merged.bayer, bracket.people.mask,
+        {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight, tone.face_gamma},
+        merged.depth);
+    return FusionResult::kFused;
 }
 
 } // namespace nyxe

@@ -26,26 +26,25 @@ int launch(MergeJob& job, MergeMode mode) {
 
 } // namespace
 
-int multi_frames_denoise(MergeJob& job, MergeMode mode, float& ex_dgain, bool& b_dgain_clip) {
+MergeResult multi_frames_denoise(MergeJob& job, MergeMode mode) {
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "multi_frames_denoise in, mf_mode=%d", static_cast<int>(mode));
-    ex_dgain = 1;
-    b_dgain_clip = false;
     const _tag_RAWImage& merged = job.frames[0];
     job.digital_gain = merged.ispGain * std::max(merged.adrc_gain, 1.0f);
-    if (const int result = launch(job, mode); result != KEL_NYXE_OK) return result;
+    MergeResult result = {launch(job, mode)};
+    if (result.code != KEL_NYXE_OK) return result;
 
     const float total_gain = merged.sensorGain * merged.ispGain * merged.adrc_gain;
-    b_dgain_clip = total_gain > kLargestDenoiserGain;
+    const bool b_dgain_clip = total_gain > kLargestDenoiserGain;
     if (b_dgain_clip) {
-        ex_dgain = total_gain / kLargestDenoiserGain;
+        result.ex_dgain = total_gain / kLargestDenoiserGain;
         cv::Mat samples = as_mat(merged);
-        scaleRaw(samples, samples, merged.depth, 1 / ex_dgain);
+        scaleRaw(samples, samples, merged.depth, 1 / result.ex_dgain);
     }
     PRAX_qv::logPrint(PRAX_qv::kDebug, "b_dgain_clip: %d, mf_dgain: %f, ex_dgain: %f\n", b_dgain_clip,
-                      merged.ispGain * merged.adrc_gain / ex_dgain, ex_dgain);
+                      merged.ispGain * merged.adrc_gain / result.ex_dgain, result.ex_dgain);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
-    return KEL_NYXE_OK;
+    return result;
 }
 
 } // namespace nyxe

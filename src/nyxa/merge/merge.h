@@ -13,8 +13,6 @@ namespace nyxe {
 
 struct Engine;
 
-enum class MergeMode { kVanto = 0, kLumfa = 1, kPlexo = 2, kMfImpl = 3 };
-
 // What every merge module is given.
 struct MergeJob {
     Engine& engine;
@@ -37,8 +35,11 @@ int run_raw_mf(MergeJob& job);
 // Merges the middle exposures into the first of them, in place.
 int lumfa_merge_frames(std::vector<_tag_RAWImage>& frames, int count, bool low_noise, DSKMG_Param& param);
 
-// Runs the merge and then splits the digital gain, so that the denoiser sees a total gain of 1024 at most: when
-// `b_dgain_clip` is set, the merged frame has been divided by `ex_dgain`.
-int multi_frames_denoise(MergeJob& job, MergeMode mode, float& ex_dgain, bool& b_dgain_clip);
+struct MergeResult {
+    int code = 0;       // of the launcher
+    float ex_dgain = 1; // what the merged frame was divided by, so that the denoiser sees a total gain of 1024 at most
+};
+
+MergeResult multi_frames_denoise(MergeJob& job, MergeMode mode);
 
 } // namespace nyxe

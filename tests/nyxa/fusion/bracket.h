@@ -4,7 +4,9 @@
 #include <vector>
 
 #include "base/mat.h"
-#include "nyxa/raw_hdr.h"
+#include "nyxa/align/warp_exposures.h"
+#include "nyxa/deghost/bright_ghosts.h"
+#include "nyxa/fusion/linear_fusion.h"
 #include "nyxa/tuning/tuning.h"
 #include "raw/lens_shading.h"
 #include "raw/raw_scale.h"
@@ -21,6 +23,12 @@ inline sim::CaptureSettings steady_bracket(std::vector<sim::Exposure> exposures 
     settings.noise = 0.1f;
     return settings;
 }
+
+// A capture between the stages of the pipeline.
+struct Exposures {
+    AlignedBracket bracket;
+    std::vector<cv::Mat> darker; // the frames below the reference
+};
 
 class Bracket {
 public:
@@ -41,31 +49,36 @@ public:
         tuning_ = config_ny_param(param, frames_);
     }
 
-    // Leaves the exposures ready for pre_linear_fusion. Valid once, since the operations change the samples.
-    RAW_HDR align() {
-        RAW_HDR hdr(frames_, static_cast<int>(frames_.size()), 1, 0, {}, tuning_);
-        int skip_fusion = 0;
-        __tag_rect rect = {0, 0, capture_.width, capture_.height};
-        hdr.get_warp_matrix(skip_fusion);
-        hdr.deghost_hardmask(tuning_);
-        hdr.raw_warp(frames_, {reference()}, rect, tuning_);
-        return hdr;
+    // Valid once, since it changes the samples.
+    Exposures align() {
+        Exposures aligned;
+        aligned.bracket.exposures = get_warp_matrix(frames_, tuning_).value();
+        aligned.bracket.masks = calc_ghost_area(aligned.bracket.exposures, tuning_, reference().totalGain);
+        std::vector<cv::Mat> spares;
+        aligned.darker = raw_warp(frames_, aligned.bracket.exposures, spares);
+        mend_bright_ghosts(aligned.darker, aligned.bracket.masks.bright_ghosts, capture_.bayer, tuning_, spares[0]);
+        return aligned;
     }
 
     // The finished picture: 14 bits, white-balanced.
-    cv::Mat fuse() {
-        RAW_HDR hdr = align();
+    cv::Mat fuse() { return fuse(align(), reference()); }
+
+    cv::Mat fuse(const Exposures& aligned, const _tag_RAWImage& merged) {
         cv::Mat picture(capture_.height, capture_.width, CV_16UC1);
-        int fusion_failed = 0;
-        hdr.pre_linear_fusion();
-        result = hdr.linearfusion_vantoplus(reference(), picture, fusion_failed);
+        const DarkerExposures darker = prepare(aligned);
+        result = linearfusion_vantoplus(aligned.bracket, darker, merged, tuning_, picture);
         return picture;
     }
 
+    DarkerExposures prepare(const Exposures& aligned) const {
+        return pre_linear_fusion(aligned.bracket, aligned.darker, reference(), tuning_, aligned.darker.size() > 1);
+    }
+
     const _tag_RAWImage& reference() const { return frames_.back(); }
+    const effect_param& tuning() const { return tuning_; }
 
     static constexpr int kBits = 14;
-    int result = -1;
+    FusionResult result = FusionResult::kFailed;
 
 private:
     sim::SimulatedCapture capture_;

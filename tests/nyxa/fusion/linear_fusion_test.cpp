@@ -71,7 +71,7 @@ TEST(LinearFusion, FollowsAScenesBrightnessWithoutAJump) {
             scene.movers.clear();
             Bracket bracket(scene, settings);
             const cv::Mat now = brightness_map(bracket.fuse());
-            ASSERT_EQ(bracket.result, KEL_NYXE_OK);
+            ASSERT_EQ(bracket.result, FusionResult::kFused);
             double least = 0, most = 0;
             if (!before.empty()) cv::minMaxLoc(now - before, &least, &most);
             EXPECT_GT(least, -0.05) << series.name << ", step " << step;
@@ -120,7 +120,7 @@ TEST(LinearFusion, MovingLampsShowOnceAndWhite) {
     scene.movers = {sim::moving_lamp(scene)};
     Bracket bracket(scene, steady_bracket());
     const cv::Mat picture = bracket.fuse();
-    ASSERT_EQ(bracket.result, KEL_NYXE_OK);
+    ASSERT_EQ(bracket.result, FusionResult::kFused);
 
     // The lamp wanders about here. All else is far darker.
     const cv::Rect strip(256, 476, 180, 112);
@@ -144,13 +144,11 @@ TEST(LinearFusion, LeavesOutAnUnalignedDarkestExposure) {
     light_up(scene, {0, 0, 512, 384}, {0.03f, 0.03f, 0.03f});
     light_up(scene, {200, 150, 60, 60}, {12, 12, 12});
     Bracket bracket(scene, steady_bracket());
-    RAW_HDR hdr = bracket.align();
-    hdr.raws[0].setTo(0); // whatever it shows
-    hdr.homo_matrix[0][8] = 0;
-    hdr.pre_linear_fusion();
-    cv::Mat picture(384, 512, CV_16UC1);
-    int fusion_failed = 0;
-    EXPECT_EQ(hdr.linearfusion_vantoplus(bracket.reference(), picture, fusion_failed), KEL_NYXE_OK);
+    test::Exposures aligned = bracket.align();
+    aligned.darker[0].setTo(0); // whatever it shows
+    aligned.bracket.exposures[0].homography.reset();
+    const cv::Mat picture = bracket.fuse(aligned, bracket.reference());
+    EXPECT_EQ(bracket.result, FusionResult::kFused);
     EXPECT_GT(colour_of(picture, {210, 160, 40, 40})[1], 0.85 * 16383);
 }
 
@@ -158,24 +156,20 @@ TEST(LinearFusion, GivesTheReferenceWhenTooMuchMoved) {
     struct Case {
         double ghosts;
         int brighter;
-        int result;
-        int failed;
+        FusionResult result;
     };
-    for (const Case& expected :
-         {Case{0.2, 15, KEL_NYXE_OK, 0}, Case{0.21, 0, KEL_NYXE_MERGED_NOT_FUSED, 0},
-          Case{0.5, 0, KEL_NYXE_MERGED_NOT_FUSED, 0}, Case{0.51, 0, KEL_NYXE_MERGED_NOT_FUSED, 1},
-          Case{0, 16, KEL_NYXE_MERGED_NOT_FUSED, 0}}) {
+    for (const Case& expected : {Case{0.2, 15, FusionResult::kFused}, Case{0.21, 0, FusionResult::kNotFused},
+                                 Case{0.5, 0, FusionResult::kNotFused}, Case{0.51, 0, FusionResult::kFailed},
+                                 Case{0, 16, FusionResult::kNotFused}}) {
         Bracket bracket(sim::street_scene(400, 400), steady_bracket({{-2}, {}}));
-        RAW_HDR hdr = bracket.align();
-        hdr.ghost_mask.setTo(0);
-        hdr.ghost_mask.rowRange(0, static_cast<int>(std::lround(expected.ghosts * 100))).setTo(255);
-        hdr.avg_lum[0] = hdr.avg_lum[1] + expected.brighter;
-        hdr.pre_linear_fusion();
-        cv::Mat picture(400, 400, CV_16UC1);
-        int failed = 0;
-        EXPECT_EQ(hdr.linearfusion_vantoplus(bracket.reference(), picture, failed), expected.result);
-        EXPECT_EQ(failed, expected.failed) << expected.ghosts;
-        if (expected.result != KEL_NYXE_OK) {
+        test::Exposures aligned = bracket.align();
+        cv::Mat& ghosts = aligned.bracket.masks.ghosts;
+        ghosts.setTo(0);
+        ghosts.rowRange(0, static_cast<int>(std::lround(expected.ghosts * 100))).setTo(255);
+        aligned.bracket.exposures[0].avg_lum = aligned.bracket.exposures[1].avg_lum + expected.brighter;
+        const cv::Mat picture = bracket.fuse(aligned, bracket.reference());
+        EXPECT_EQ(bracket.result, expected.result) << expected.ghosts;
+        if (expected.result != FusionResult::kFused) {
             EXPECT_EQ(cv::norm(picture, as_mat(bracket.reference()), cv::NORM_INF), 0);
         }
     }
@@ -219,14 +213,13 @@ TEST(LinearFusion, TheCamerasOwnGainLeavesNoSeam) {
     scene.movers.clear();
     const auto fuse = [&](float adrc_gain) {
         Bracket bracket(scene, steady_bracket());
-        RAW_HDR hdr = bracket.align();
-        cv::Mat merged = as_mat(bracket.reference());
-        scaleRaw(merged, merged, Bracket::kBits, adrc_gain);
-        hdr.ref_adrc_gain = adrc_gain;
-        hdr.pre_linear_fusion();
-        cv::Mat picture(384, 512, CV_16UC1);
-        int fusion_failed = 0;
-        EXPECT_EQ(hdr.linearfusion_vantoplus(bracket.reference(), picture, fusion_failed), KEL_NYXE_OK);
+        const test::Exposures aligned = bracket.align();
+        _tag_RAWImage merged = bracket.reference();
+        merged.adrc_gain = adrc_gain;
+        cv::Mat samples = as_mat(merged);
+        scaleRaw(samples, samples, Bracket::kBits, adrc_gain);
+        const cv::Mat picture = bracket.fuse(aligned, merged);
+        EXPECT_EQ(bracket.result, FusionResult::kFused);
         return brightness_map(picture);
     };
     double least = 0, most = 0;

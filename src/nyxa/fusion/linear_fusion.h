@@ -1,0 +1,37 @@
+// Fuses the exposures as linear RAW frames, without demosaicing. The darkest sets the scale; each brighter one, with
+// less noise, takes over where its weight map allows.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+#include "base/records.h"
+#include "nyxa/deghost/aligned_bracket.h"
+
+namespace nyxe {
+
+// The exposures below the reference as one frame, and how it meets the reference.
+struct DarkerExposures {
+    cv::Mat samples;         // CV_16UC1, 15 bits; white is that of the exposure `darkest`
+    std::size_t darkest = 0; // 1 when the darkest one was of no use
+    cv::Mat weights;         // of the reference against them: 0..128, thumbnail size
+};
+
+// `darker` are the aligned frames below the reference, whose samples are rewritten, `reference` its own frame.
+// `noisy` says that no denoiser has seen the darkest.
+DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
+                                  const _tag_RAWImage& reference, const effect_param& tuning, bool noisy);
+
+enum class FusionResult {
+    kFused,
+    kNotFused, // too much has moved or changed: the output is the merged reference
+    kFailed    // so much that even the merged reference is in doubt
+};
+
+// Fuses the merged reference with them and tone-maps the result into `output`, a 16-bit matrix of its size.
+FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
+                                    const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& output);
+
+} // namespace nyxe
