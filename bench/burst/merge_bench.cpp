@@ -11,6 +11,7 @@
 #include "simulator/measure.h"
 #include "timing.h"
 #include "vanto/raw_sharpen.h"
+#include "vanto/vanto.h"
 
 using namespace nyxe;
 
@@ -54,6 +55,31 @@ struct Bench {
             area = merge.valid_rect();
         });
         report("MF_Impl, six frames", time, {frames[0].view(), 0}, area);
+    }
+
+    void vanto() const {
+        sim::SimulatedCapture work = capture;
+        std::vector<std::uint16_t> samples(work.frames[0].samples.size());
+        std::vector<OvlxImage> frames;
+        for (int i = 0; i < std::ssize(work.frames); ++i) frames.push_back(work.descriptor(i));
+        OvlxImage output = frames[0];
+        output.planes[0] = reinterpret_cast<std::uint8_t*>(samples.data());
+        VANTOrawInfo info;
+        std::copy_n(work.frames[0].info.blackLevel, 4, info.u32BlackLevel.begin());
+        const double time = fastest(
+            [&] {
+                VANTOHandle* handle = nullptr;
+                if (KVANTO_VANTOPLUS_Init(nullptr, handle) != KEL_NYXE_OK ||
+                    KVANTO_SetRawInfo(*handle, info) != KEL_NYXE_OK ||
+                    KVANTO_ProcessFrames_MT(*handle, frames, 0) != KEL_NYXE_OK ||
+                    KVANTO_RunVantoplusImage(*handle, {}, output) != KEL_NYXE_OK)
+                    std::exit(1);
+                KVANTO_VANTOPLUS_Uninit(handle);
+            },
+            runs);
+        report("VANTO, six frames", time,
+               {{samples.data(), output.width, output.height}, static_cast<float>(info.u32BlackLevel[0])},
+               {0, 0, output.width, output.height});
     }
 
     void lumfa(const char* name, int count, std::uint32_t spatial) const {
@@ -104,6 +130,7 @@ int main(int argc, char** argv) {
     const sim::SimulatedCapture capture = sim::simulate(scene, settings);
 
     const Bench bench{capture, argc > 3 ? std::atoi(argv[3]) : 3};
+    bench.vanto();
     bench.mf_impl();
     bench.lumfa("LUMFA, six frames", 6, 1);
     bench.lumfa("LUMFA, two frames", 2, 1);

@@ -20,18 +20,21 @@ struct Range {
 std::atomic<long> g_count{0};
 std::atomic<long> g_struck{0};
 
+// That of libnyxe.so, or of the program itself where the library is built into it.
 Range library_code() {
     Range range;
     dl_iterate_phdr(
         [](dl_phdr_info* info, std::size_t, void* found) {
-            if (std::strstr(info->dlpi_name, "libnyxe.so") == nullptr) return 0;
+            const bool program = info->dlpi_name[0] == '\0' && static_cast<Range*>(found)->end == 0;
+            const bool library = std::strstr(info->dlpi_name, "libnyxe.so") != nullptr;
+            if (!program && !library) return 0;
             for (int i = 0; i < info->dlpi_phnum; ++i) {
                 const auto& segment = info->dlpi_phdr[i];
                 const std::uintptr_t begin = info->dlpi_addr + segment.p_vaddr;
                 if (segment.p_type == PT_LOAD && (segment.p_flags & PF_X) != 0)
                     *static_cast<Range*>(found) = {begin, begin + segment.p_memsz};
             }
-            return 1;
+            return library ? 1 : 0;
         },
         &range);
     return range;

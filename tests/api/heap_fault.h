@@ -4,7 +4,8 @@
 
 namespace nyxe::test {
 
-// The n-th allocation from now on fails, once: those that libnyxe.so asks for itself, and OpenCV's matrices.
+// The n-th allocation from now on fails, once: those that libnyxe.so asks for itself, and OpenCV's
+// matrices. A program that has the library built in must disarm it before it allocates anything itself.
 void arm_heap_fault(long n);
 
 // How many allocations could have failed since the fault was armed.

@@ -16,7 +16,7 @@ constexpr float kLargestDenoiserGain = 1024;
 
 int launch(MergeJob& job, MergeMode mode) {
     switch (mode) {
-    case MergeMode::kVanto: return kUnavailable; // has no launcher; the caller takes another merge
+    case MergeMode::kVanto: return mfdenoise(job);
     case MergeMode::kLumfa: return run_lumfa(job);
     case MergeMode::kPlexo: return job.engine.use_plexo ? run_plexo(job) : kUnavailable;
     case MergeMode::kMfImpl: return run_raw_mf(job);

@@ -28,6 +28,7 @@ struct MergeJob {
 };
 
 // One launcher a module. They return 0 or the module's code; after a failure the frames hold no picture.
+int mfdenoise(MergeJob& job);
 int run_lumfa(MergeJob& job);
 int run_plexo(MergeJob& job);
 int run_raw_mf(MergeJob& job);

@@ -1,0 +1,70 @@
+// Merges the burst with VANTO, as most camera modes do where no GPU takes it.
+#include "vanto/vanto.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "base/log.h"
+#include "base/parallel.h"
+#include "base/raw_format.h"
+#include "nyxa/merge/merge.h"
+#include "nyxa/merge/merged_frame.h"
+#include "raw/lens_shading.h"
+
+namespace nyxe {
+
+namespace {
+
+using PRAX_qv::logPrint;
+
+OvlxImage describe(const _tag_RAWImage& frame) {
+    OvlxImage image = {combine_format(frame.depth, frame.bayer), frame.width, frame.height, {}, {frame.step}};
+    image.planes[0] = reinterpret_cast<std::uint8_t*>(frame.data);
+    return image;
+}
+
+int merge(const MergeJob& job, const OvlxImage& output) {
+    const _tag_RAWImage& reference = job.frames[0];
+    VANTOrawInfo info;
+    std::copy(std::begin(reference.black_level), std::end(reference.black_level), info.u32BlackLevel.begin());
+    info.fISPGain = job.digital_gain;
+    BurstRunParams params;
+    params.gainLevel = job.tuning.vanto_strength;
+    params.DiffTor = job.tuning.vanto_level;
+    // The more light there is, the less may pass for noise.
+    params.distanceScale = std::clamp((reference.sensorGain * job.digital_gain - 40) / -200 + 1.5f, 1.0f, 1.5f);
+    std::vector<OvlxImage> frames;
+    for (int i = 0; i < job.count; ++i) frames.push_back(describe(job.frames[static_cast<std::size_t>(i)]));
+
+    VANTOHandle* handle = nullptr;
+    logPrint(PRAX_qv::kInfo, "KVANTO_VANTOPLUS_Init");
+    if (const int result = KVANTO_VANTOPLUS_Init(nullptr, handle)) return result;
+    const std::unique_ptr<VANTOHandle, void (*)(VANTOHandle*)> owner(handle, KVANTO_VANTOPLUS_Uninit);
+    logPrint(PRAX_qv::kInfo, "KVANTO_SetRawInfo");
+    if (const int result = KVANTO_SetRawInfo(*handle, info)) return result;
+    logPrint(PRAX_qv::kInfo, "KVANTO_ProcessFrames_MT");
+    if (const int result = KVANTO_ProcessFrames_MT(*handle, frames, 0)) return result;
+    logPrint(PRAX_qv::kInfo, "KVANTO_RunVantoplusImage");
+    return KVANTO_RunVantoplusImage(*handle, params, output);
+}
+
+} // namespace
+
+int mfdenoise(MergeJob& job) {
+    const ModuleVersionInfo& version = KVANTO_GetVersion();
+    logPrint(PRAX_qv::kInfo, "vanto version:%s date:%s", version.version, version.date);
+    const _tag_RAWImage& reference = job.frames[0];
+    _tag_RAWImage merged = reference;
+    merged.data = reinterpret_cast<std::uint16_t*>(job.output.planes[0]);
+    merged.step = job.output.pitches[0];
+    const int result = merge(job, describe(merged));
+    logPrint(PRAX_qv::kDebug, "mfdenoise out,errcode=%d", result);
+    if (result != KEL_NYXE_OK) return result;
+    merged.ispGain = 1; // the digital gain is in the samples already
+    apply_lsc_digitalgain(merged, job.gain_map);
+    copy_plane(merged.view(), reference.view());
+    narrow_valid_area(job.param.out_rect, {0, 0, reference.width, reference.height});
+    return KEL_NYXE_OK;
+}
+
+} // namespace nyxe

@@ -1,0 +1,192 @@
+#include "vanto/alignment.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/parallel.h"
+#include "registration/align.h"
+#include "registration/fine_registration.h"
+#include "registration/registration.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kLevels = 4;
+constexpr int kGrayLevel = 1; // of the pyramid, where the motion is searched
+constexpr int kDifferenceLevel = 2;
+constexpr double kSearchError = 4; // cells
+constexpr double kHandShake = 10;  // cells
+static_assert(1 << kDifferenceLevel == kDifferenceCells);
+
+// Brings a level of the 14-bit scale to units of a sample's noise, which is the same in the dark and in the light then.
+class NoiseCurve {
+public:
+    explicit NoiseCurve(const Burst& burst) : values_(std::size_t{1} << 14) {
+        const std::array<int, 4>& blacks = burst.scale.black;
+        const double black = 0.25 * (blacks[0] + blacks[1] + blacks[2] + blacks[3]);
+        const double dark = std::sqrt(burst.noise.offset);
+        for (std::size_t i = 0; i < values_.size(); ++i) {
+            const double signal = static_cast<double>(i) - black;
+            const double variance = burst.noise.slope * signal + burst.noise.offset;
+            values_[i] = static_cast<float>(2 * signal / (std::sqrt(std::max(variance, 0.25 * dark * dark)) + dark));
+        }
+    }
+    float operator()(int level) const { return values_[static_cast<std::size_t>(std::min(level, 16383))]; }
+
+private:
+    std::vector<float> values_;
+};
+
+// The mean of each cell, with noise of variance 1.
+cv::Mat brightness(const Burst& burst, const NoiseCurve& curve, View<const std::uint16_t> frame) {
+    cv::Mat cells(frame.height() / 2, frame.width() / 2, CV_32FC1);
+    const int shift = burst.scale.shift;
+    parallel_rows(cells.rows, 4 * cells.cols, [&](int y) {
+        const std::uint16_t* upper = frame.row(2 * y);
+        const std::uint16_t* lower = frame.row(2 * y + 1);
+        float* out = cells.ptr<float>(y);
+        for (int x = 0; x < cells.cols; ++x) {
+            const int sum = upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1];
+            out[x] = 2 * curve((sum << shift) >> 2); // the mean of four has half their noise
+        }
+    });
+    return cells;
+}
+
+// Spreads what the picture shows over the 8 bits that the search works on.
+class Gray {
+public:
+    explicit Gray(const cv::Mat& reference) {
+        std::vector<float> values;
+        for (int y = 0; y < reference.rows; y += 4)
+            for (int x = 0; x < reference.cols; x += 4) values.push_back(reference.at<float>(y, x));
+        const auto bright = values.begin() + static_cast<std::ptrdiff_t>(0.98 * static_cast<double>(values.size()));
+        std::nth_element(values.begin(), bright, values.end());
+        scale_ = 240 / std::max(*bright, 20.0f);
+    }
+    cv::Mat operator()(const cv::Mat& image) const {
+        cv::Mat gray;
+        image.convertTo(gray, CV_8U, scale_, 5);
+        return gray;
+    }
+
+private:
+    float scale_;
+};
+
+Homography to_finer(const Homography& map, int level) {
+    const double scale = 1 << level;
+    const double offset = (scale - 1) / 2;
+    const cv::Matx33d finer(scale, 0, offset, 0, scale, offset, 0, 0, 1);
+    const cv::Matx33d result = finer * cv::Matx33d(map.data()) * finer.inv();
+    Homography homography;
+    for (std::size_t i = 0; i < 9; ++i) homography[i] = result.val[i] / result.val[8];
+    return homography;
+}
+
+// The means of each colour over small areas, in units of their noise: CV_32FC4.
+cv::Mat colours(const Burst& burst, const NoiseCurve& curve, View<const std::uint16_t> frame) {
+    constexpr int kSide = 2 * kDifferenceCells;
+    cv::Mat means(frame.height() / kSide, frame.width() / kSide, CV_32FC4);
+    parallel_rows(means.rows, kSide * kSide * means.cols, [&](int y) {
+        auto* out = means.ptr<cv::Vec4f>(y);
+        std::vector<int> sums(static_cast<std::size_t>(2 * kSide * means.cols));
+        for (int row = 0; row < kSide; ++row) {
+            const std::uint16_t* samples = frame.row(kSide * y + row);
+            int* sum = &sums[static_cast<std::size_t>(row % 2 * kSide * means.cols)];
+            for (int x = 0; x < kSide * means.cols; ++x) sum[x] += samples[x];
+        }
+        for (int x = 0; x < means.cols; ++x)
+            for (int position = 0; position < 4; ++position) {
+                const int* sum =
+                    &sums[static_cast<std::size_t>((position / 2 * means.cols + x) * kSide + position % 2)];
+                int all = 0;
+                for (int i = 0; i < kSide; i += 2) all += sum[i];
+                constexpr int kSamples = kDifferenceCells * kDifferenceCells;
+                const int level = (all << burst.scale.shift) / kSamples;
+                out[x][position] = kDifferenceCells * curve(level);
+            }
+    });
+    return means;
+}
+
+// How far two images of colours differ, over 3 x 3 pixels. Each of them stands for so many samples that little is left
+// of their noise.
+cv::Mat wide_difference(const cv::Mat& reference, const cv::Mat& frame, const Homography& map) {
+    constexpr float kSamples = kDifferenceCells * kDifferenceCells;
+    constexpr float kFlicker = 0.005f; // of the value: twice that of the light, which lamps vary by
+    constexpr float kNoise = 1.6f / 9; // variance of the mean difference of 3 x 3 pixels
+    constexpr float kSure = 4 * kNoise + 3 * 2.83f * kNoise; // what noise adds up to in four colours, hardly ever more
+    cv::Mat more = cv::Mat::zeros(reference.size(), CV_32FC4);
+    for (int y = 0; y < more.rows; ++y) {
+        const auto* here = reference.ptr<cv::Vec4f>(y);
+        auto* out = more.ptr<cv::Vec4f>(y);
+        for (int x = 0; x < more.cols; ++x) {
+            const cv::Point2d p =
+                to_level(map_point(map, from_level(cv::Point2d(x, y), kDifferenceLevel)), kDifferenceLevel);
+            if (!(p.x >= 0 && p.y >= 0 && p.x < frame.cols - 1 && p.y < frame.rows - 1)) continue;
+            const int fx = static_cast<int>(p.x);
+            const int fy = static_cast<int>(p.y);
+            const auto u = static_cast<float>(p.x - fx);
+            const auto v = static_cast<float>(p.y - fy);
+            const auto* upper = frame.ptr<cv::Vec4f>(fy) + fx;
+            const auto* lower = frame.ptr<cv::Vec4f>(fy + 1) + fx;
+            const cv::Vec4f top = upper[0] + (upper[1] - upper[0]) * u;
+            const cv::Vec4f bottom = lower[0] + (lower[1] - lower[0]) * u;
+            out[x] = here[x] - (top + (bottom - top) * v);
+        }
+    }
+    cv::blur(more, more, {3, 3});
+    cv::Mat difference(reference.size(), CV_32FC1);
+    for (int y = 0; y < difference.rows; ++y) {
+        const auto* here = reference.ptr<cv::Vec4f>(y);
+        const auto* mean = more.ptr<cv::Vec4f>(y);
+        float* out = difference.ptr<float>(y);
+        for (int x = 0; x < difference.cols; ++x) {
+            float sum = 0;
+            for (int i = 0; i < 4; ++i) {
+                const float sure = std::max(std::abs(mean[x][i]) - kFlicker * std::abs(here[x][i]), 0.0f);
+                sum += sure * sure;
+            }
+            out[x] = std::max(sum - kSure, 0.0f) / kSamples;
+        }
+    }
+    return difference;
+}
+
+} // namespace
+
+std::vector<AlignedFrame> align_burst(const Burst& burst) {
+    const NoiseCurve curve(burst);
+    const auto pyramid_of = [&](std::size_t frame) {
+        return noise_pyramid(brightness(burst, curve, burst.frames[frame]), kLevels);
+    };
+    const auto reference_index = static_cast<std::size_t>(burst.reference);
+    const NoisePyramid reference = pyramid_of(reference_index);
+    const Gray to_gray(reference[kGrayLevel]);
+    const cv::Mat gray = to_gray(reference[kGrayLevel]);
+    const Registration registration(gray);
+    const FineRegistration fine(reference);
+    const cv::Mat reference_colours = colours(burst, curve, burst.frames[reference_index]);
+
+    std::vector<AlignedFrame> aligned(burst.frames.size());
+    parallel_each(static_cast<int>(aligned.size()), [&](int index) {
+        const auto i = static_cast<std::size_t>(index);
+        if (i == reference_index) return;
+        AlignedFrame& frame = aligned[i];
+        const NoisePyramid pyramid = pyramid_of(i);
+        cv::Mat frame_gray = to_gray(pyramid[kGrayLevel]);
+        calcHistMatchLut(frame_gray, gray);
+        if (const std::optional<Homography> map = registration.find(frame_gray))
+            frame.map = fine.refine(pyramid, to_finer(*map, kGrayLevel), kSearchError);
+        else // too little to hold on to; most hands do not move far
+            frame.map = fine.refine(pyramid, kIdentity, kHandShake);
+        frame.difference = wide_difference(reference_colours, colours(burst, curve, burst.frames[i]), frame.map);
+    });
+    return aligned;
+}
+
+} // namespace nyxe

@@ -1,0 +1,90 @@
+#include "vanto/frame_noise.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "base/parallel.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kCells = 8; // Bayer cells across a block
+constexpr int kMostBlocks = 8192;
+constexpr std::size_t kBins = 16;
+
+struct Block {
+    float signal;
+    float variance;
+};
+
+// Steps that neighbours of one colour show in both directions at once, which little but noise makes.
+Block measure_block(View<const std::uint16_t> frame, int left, int top) {
+    float sum = 0;
+    float squares = 0;
+    for (int y = 0; y < kCells - 1; ++y) {
+        const std::uint16_t* upper = frame.row(top + 2 * y) + left;
+        const std::uint16_t* lower = frame.row(top + 2 * y + 2) + left;
+        for (int x = 0; x < 2 * (kCells - 1); x += 2) {
+            const int step = upper[x] - upper[x + 2] - lower[x] + lower[x + 2];
+            sum += upper[x];
+            squares += static_cast<float>(step * step);
+        }
+    }
+    constexpr float kCount = (kCells - 1) * (kCells - 1);
+    return {sum / kCount, squares / (4 * kCount)};
+}
+
+// Texture adds to what a block shows, so the calmer blocks tell the noise. This is what they show of it.
+constexpr double kCalm = 0.25;
+constexpr float kCalmShare = 0.8f;
+
+} // namespace
+
+FrameNoise measure_noise(View<const std::uint16_t> frame, const RawScale& scale) {
+    constexpr int kSide = 2 * kCells;
+    const int cols = (frame.width() - 1) / kSide;
+    const int rows = (frame.height() - 1) / kSide;
+    const int step = std::max(1, static_cast<int>(std::sqrt(static_cast<double>(cols) * rows / kMostBlocks)));
+    const auto unit = static_cast<float>(1 << scale.shift);
+    const float white = 0.95f * 16383.0f;
+    std::vector<Block> blocks;
+    for (int row = 0; row < rows; row += step)
+        for (int col = 0; col < cols; col += step)
+            for (int position = 0; position < 4; ++position) {
+                const Block block = measure_block(frame, kSide * col + position % 2, kSide * row + position / 2);
+                if (block.signal * unit > white) continue;
+                blocks.push_back(
+                    {block.signal * unit - static_cast<float>(scale.black[static_cast<std::size_t>(position)]),
+                     block.variance * unit * unit});
+            }
+
+    // A line through the calm blocks of each brightness; the errors of the points grow with the noise.
+    std::sort(blocks.begin(), blocks.end(), [](const Block& a, const Block& b) { return a.signal < b.signal; });
+    double w = 0, wx = 0, wxx = 0, wy = 0, wxy = 0;
+    float least = 1e30f;
+    for (std::size_t bin = 0; bin < kBins; ++bin) {
+        const auto begin = blocks.begin() + static_cast<std::ptrdiff_t>(blocks.size() * bin / kBins);
+        const auto end = blocks.begin() + static_cast<std::ptrdiff_t>(blocks.size() * (bin + 1) / kBins);
+        if (begin == end) continue;
+        const double x = std::max((begin + (end - begin) / 2)->signal, 0.0f);
+        const auto calm = begin + static_cast<std::ptrdiff_t>(static_cast<double>(end - begin) * kCalm);
+        std::nth_element(begin, calm, end, [](const Block& a, const Block& b) { return a.variance < b.variance; });
+        const double y = std::max(calm->variance / kCalmShare, 1.0f);
+        least = std::min(least, static_cast<float>(y));
+        const double weight = 1 / (y * y);
+        w += weight;
+        wx += weight * x;
+        wxx += weight * x * x;
+        wy += weight * y;
+        wxy += weight * x * y;
+    }
+    if (w == 0) return {0, 1};
+    const double spread = w * wxx - wx * wx;
+    const double slope = spread > 1e-9 * w * wxx ? std::max((w * wxy - wx * wy) / spread, 0.0) : 0.0;
+    const double offset = (wy - slope * wx) / w;
+    return {static_cast<float>(slope), std::max(static_cast<float>(offset), 0.25f * least)};
+}
+
+} // namespace nyxe

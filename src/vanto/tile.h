@@ -1,0 +1,45 @@
+// One piece of the burst at a time: the same place of the scene cut out of every frame, small enough to stay in the
+// processor's cache. Places count in Bayer cells.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "base/homography.h"
+#include "base/view.h"
+#include "vanto/frame_noise.h"
+
+namespace nyxe {
+
+constexpr int kTileCore = 64;  // cells across, which the merge writes
+constexpr int kTileMargin = 4; // cells around them, which it looks at
+constexpr int kTileSide = kTileCore + 2 * kTileMargin;
+constexpr int kTileSamples = 2 * kTileSide;
+
+constexpr int kBlock = 2; // cells across: all their samples get one weight
+constexpr int kTileBlocks = kTileSide / kBlock;
+
+constexpr int kPiece = 8; // cells across that are shifted by one distance
+constexpr int kTilePieces = kTileSide / kPiece;
+static_assert(kTileSide % kPiece == 0 && kPiece % kBlock == 0);
+
+// Samples count on the 14-bit scale, doubled and above black: the finest steps that 16 bits hold.
+constexpr int kSampleUnit = 2;
+
+template <class T> using BlockPlane = std::array<std::array<T, kTileBlocks>, kTileBlocks>;
+
+struct FrameTile {
+    alignas(64) std::int16_t samples[kTileSamples][kTileSamples];
+    // How much noise a sample has left, 1 for all of its variance. Shifting by less than a cell averages neighbours.
+    // 0 where the frame does not show the place.
+    float noise[kTilePieces][kTilePieces];
+};
+
+// Cells beyond the frame repeat its edge.
+void cut_tile(View<const std::uint16_t> frame, const RawScale& scale, int left, int top, FrameTile& tile);
+
+// `map` leads from the cells of the reference to those of the frame.
+void cut_moved_tile(View<const std::uint16_t> frame, const RawScale& scale, const Homography& map, int left, int top,
+                    FrameTile& tile);
+
+} // namespace nyxe

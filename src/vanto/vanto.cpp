@@ -1,0 +1,136 @@
+#include "vanto/vanto.h"
+
+#include <algorithm>
+#include <atomic>
+#include <new>
+
+#include <opencv2/core.hpp>
+
+#include "base/convert.h"
+#include "base/legal_notice.h"
+#include "base/parallel.h"
+#include "base/raw_format.h"
+#include "vanto/alignment.h"
+#include "vanto/tile_merge.h"
+
+namespace nyxe {
+
+struct VANTOHandle {
+    void* memory_manager;
+    VANTOrawInfo info;
+    OvlxImage format{}; // of the frames
+    Burst burst;
+    std::vector<AlignedFrame> aligned;
+};
+
+namespace {
+
+constexpr int kWorkers = 8;
+constexpr int kSmallestSide = 64; // samples
+
+template <class Work> int guarded(Work&& work) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return KEL_NYXE_ERR_NO_MEMORY;
+    } catch (const cv::Exception&) { // OpenCV's way to say the same
+        return KEL_NYXE_ERR_NO_MEMORY;
+    }
+}
+
+bool same_layout(const OvlxImage& a, const OvlxImage& b) {
+    return a.pixelFormat == b.pixelFormat && a.width == b.width && a.height == b.height;
+}
+
+bool is_raw_frame(const OvlxImage& image) {
+    std::int32_t depth = 0;
+    std::int32_t bayer = 0;
+    parse_raw_format(image.pixelFormat, depth, bayer);
+    return depth >= 10 && depth <= 14 && image.planes[0] != nullptr && (image.width | image.height) % 2 == 0 &&
+           std::min(image.width, image.height) >= kSmallestSide && image.pitches[0] >= 2 * image.width;
+}
+
+View<std::uint16_t> samples_of(const OvlxImage& image) {
+    return {reinterpret_cast<std::uint16_t*>(image.planes[0]), image.width, image.height, image.pitches[0]};
+}
+
+RawScale scale_of(const VANTOrawInfo& info, const OvlxImage& frame) {
+    std::int32_t depth = 14;
+    std::int32_t bayer = 0;
+    parse_raw_format(frame.pixelFormat, depth, bayer);
+    RawScale scale{14 - depth, {}};
+    for (std::size_t i = 0; i < 4; ++i) scale.black[i] = static_cast<int>(info.u32BlackLevel[i]) << scale.shift;
+    return scale;
+}
+
+} // namespace
+
+const ModuleVersionInfo& KVANTO_GetVersion() {
+    static const ModuleVersionInfo version = {1,           0, 12523, 49, "Telvane_VANTO_1.0.12523.49", "06/10/2021",
+                                              kLegalNotice};
+    return version;
+}
+
+int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle) {
+    return guarded([&] {
+        handle = new VANTOHandle{memory_manager, {}, {}, {}, {}};
+        return KEL_NYXE_OK;
+    });
+}
+
+void KVANTO_VANTOPLUS_Uninit(VANTOHandle* handle) { delete handle; }
+
+int KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info) {
+    if (*std::max_element(info.u32BlackLevel.begin(), info.u32BlackLevel.end()) >= 1u << 14)
+        return KEL_NYXE_ERR_INVALID_PARAM;
+    handle.info = info;
+    handle.info.fISPGain = usable_gain(info.fISPGain);
+    return KEL_NYXE_OK;
+}
+
+int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference) {
+    handle.aligned.clear();
+    const bool fit = !frames.empty() && frames.size() <= KEL_NYXE_MAX_FRAMES && reference >= 0 &&
+                     reference < std::ssize(frames) &&
+                     std::all_of(frames.begin(), frames.end(),
+                                 [&](const OvlxImage& f) { return is_raw_frame(f) && same_layout(f, frames[0]); });
+    if (!fit) return KEL_NYXE_ERR_INVALID_PARAM;
+    return guarded([&] {
+        Burst& burst = handle.burst;
+        burst.frames.clear();
+        for (const OvlxImage& frame : frames) burst.frames.push_back(samples_of(frame));
+        burst.reference = reference;
+        burst.scale = scale_of(handle.info, frames[0]);
+        burst.noise = measure_noise(burst.frames[static_cast<std::size_t>(reference)], burst.scale);
+        handle.format = frames[0];
+        handle.aligned = align_burst(burst);
+        return KEL_NYXE_OK;
+    });
+}
+
+int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output) {
+    if (handle.aligned.empty() || !is_raw_frame(output) || !same_layout(output, handle.format))
+        return KEL_NYXE_ERR_INVALID_PARAM;
+    return guarded([&] {
+        const MergeStrength strength = {params.distanceScale, 0.01f * static_cast<float>(params.DiffTor),
+                                        0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)),
+                                        handle.info.fISPGain};
+        std::vector<TileMerger> mergers;
+        for (int i = 0; i < kWorkers; ++i) {
+            mergers.emplace_back(handle.burst, handle.aligned, strength, handle.memory_manager);
+            if (!mergers.back()) return static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
+        }
+        const View<std::uint16_t> result = samples_of(output);
+        const int cols = (result.width() / 2 + kTileCore - 1) / kTileCore;
+        const int rows = (result.height() / 2 + kTileCore - 1) / kTileCore;
+        std::atomic<int> next{0};
+        parallel_each(kWorkers, [&](int worker) {
+            for (int tile = next++; tile < cols * rows; tile = next++)
+                mergers[static_cast<std::size_t>(worker)].merge(tile % cols * kTileCore, tile / cols * kTileCore,
+                                                                result);
+        });
+        return static_cast<int>(KEL_NYXE_OK);
+    });
+}
+
+} // namespace nyxe

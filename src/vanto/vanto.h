@@ -1,0 +1,54 @@
+// VANTO, the processor's best burst merge: frames of one exposure become one frame with less noise. Every frame is laid
+// on the reference to a fraction of a sample, and counts in each small block as far as noise explains its difference
+// from the reference. Where few frames count, the surroundings help out.
+//
+//     VANTOHandle* vanto = nullptr;
+//     int result = KVANTO_VANTOPLUS_Init(nullptr, vanto);
+//     if (result == 0) result = KVANTO_SetRawInfo(*vanto, info);
+//     if (result == 0) result = KVANTO_ProcessFrames_MT(*vanto, frames, 0);
+//     if (result == 0) result = KVANTO_RunVantoplusImage(*vanto, params, output);
+//     KVANTO_VANTOPLUS_Uninit(vanto);
+//
+// Results: 0, KEL_NYXE_ERR_INVALID_PARAM for frames that do not fit together, KEL_NYXE_ERR_NO_MEMORY. After a failure
+// the output is untouched.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "nyxe/nyxe.h"
+
+namespace nyxe {
+
+struct VANTOrawInfo {
+    std::array<std::uint32_t, 4> u32BlackLevel = {}; // by position in the Bayer cell, in the frames' own depth
+    float fISPGain = 1;                              // digital gain that the merged frame gets, above black
+};
+
+struct BurstRunParams {
+    int gainLevel = 50;      // 0..100: how far the noise that is left is calmed from the surroundings
+    float distanceScale = 1; // how much a difference beyond noise counts against a frame
+    int DiffTor = 0;         // hundredths of the noise's variance that a frame may differ by and still count in full
+};
+
+struct VANTOHandle;
+
+const ModuleVersionInfo& KVANTO_GetVersion();
+
+// All other calls take the handle, which serves one burst. A null manager means the heap.
+int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle);
+
+int KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info);
+
+// Aligns the frames to the one with index `reference`. They are only read, here and in the next call. A frame whose
+// motion cannot be found counts where it lies on the reference by itself.
+int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference);
+
+// Merges them into a frame like them that shares no memory with them.
+int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output);
+
+// Null is fine.
+void KVANTO_VANTOPLUS_Uninit(VANTOHandle* handle);
+
+} // namespace nyxe
