@@ -1,7 +1,15 @@
-#include "engine/core/operators.h"
+#include "engine/cpu/detection/detection.h"
 
 namespace nyxe {
+namespace {
 
-constinit const OperatorFamily kDetectionCpu{};
+constexpr KelN_OpEnvClass kOperators[] = {
+    {.id = 378, .run = mf_KelN_PriorBox_OpEnv_Run},
+    {.id = 379, .object_size = 44, .run = mf_KelN_DetectionOutput_OpEnv_Run},
+};
+
+} // namespace
+
+constinit const OperatorFamily kDetectionCpu{kOperators};
 
 } // namespace nyxe

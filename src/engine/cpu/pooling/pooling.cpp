@@ -1,3 +1,6 @@
+#include <memory>
+#include <new>
+
 #include "engine/core/grid.h"
 #include "engine/core/log.h"
 #include "engine/cpu/pooling/windows.h"
@@ -45,10 +48,13 @@ template <class T> std::uint32_t pool(const OperatorCall& call, const Windows& w
     if (in.extent[kBatch] != out.extent[kBatch] || in.extent[kChannel] != out.extent[kChannel] ||
         !usable(windows.slices) || !usable(windows.rows) || !usable(windows.columns))
         return KELN_FAIL(kNetInvalid, "Error: windows and tensors of the pooling do not fit each other.");
+    // A row of the input and one of the output.
+    const std::unique_ptr<float[]> rows(new (std::nothrow) float[in.extent[kColumn] + out.extent[kColumn]]);
+    if (rows == nullptr) return KELN_FAIL(kNetTooSmall, "Fast Malloc Error!");
     if (averages_them) {
-        averages(in, out, windows, call.scratch);
+        averages(in, out, windows, rows.get());
     } else {
-        maxima(in, out, windows, call.scratch);
+        maxima(in, out, windows, rows.get());
     }
     return kNetOk;
 }
@@ -85,12 +91,9 @@ std::uint32_t mf_KelN_Pooling3D_OpEnv_Run(const OperatorCall& call) {
     return pool_any_type(call, windows_3d(call), call.layer<KelN_Pooling3DLayer>().method == kAverage);
 }
 
-std::uint64_t scratch(const LayerCall& call) { return window_scratch_bytes(windows_2d(call)); }
-std::uint64_t scratch_3d(const LayerCall& call) { return window_scratch_bytes(windows_3d(call)); }
-
 constexpr KelN_OpEnvClass kOperators[] = {
-    {.id = 110, .run = mf_KelN_Pooling_OpEnv_Run, .scratch_bytes = scratch},
-    {.id = 868, .object_size = 44, .run = mf_KelN_Pooling3D_OpEnv_Run, .scratch_bytes = scratch_3d},
+    {.id = 110, .run = mf_KelN_Pooling_OpEnv_Run},
+    {.id = 868, .object_size = 44, .run = mf_KelN_Pooling3D_OpEnv_Run},
 };
 
 } // namespace

@@ -63,9 +63,9 @@ void fold_columns(const Value* folded, Value* result, const WindowAxis& axis, co
 
 // Calls finish(folded values, output row, slice range, row range) for every row of the output.
 template <class Value, class T, class Fold, class Finish>
-void slide(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, std::byte* scratch, const Fold& fold,
+void slide(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, float* memory, const Fold& fold,
            const Finish& finish) {
-    Value* folded = reinterpret_cast<Value*>(scratch);
+    Value* folded = reinterpret_cast<Value*>(memory);
     Value* result = folded + in.extent[kColumn];
     for (std::ptrdiff_t n = 0; n < out.extent[kBatch]; ++n)
         for (std::ptrdiff_t c = 0; c < out.extent[kChannel]; ++c)
@@ -80,8 +80,8 @@ void slide(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, 
 }
 
 template <class T>
-void find_maxima(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, std::byte* scratch) {
-    slide<T>(in, out, windows, scratch, kLarger, [&](const T* largest, T* row, const auto&, const auto&) {
+void find_maxima(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, float* memory) {
+    slide<T>(in, out, windows, memory, kLarger, [&](const T* largest, T* row, const auto&, const auto&) {
         std::copy_n(largest, out.extent[kColumn], row);
     });
 }
@@ -96,21 +96,16 @@ template <class Stretch> void for_stretches(const WindowAxis& axis, const Stretc
 
 } // namespace
 
-std::size_t window_scratch_bytes(const Windows& windows) {
-    return sizeof(float) * static_cast<std::size_t>(windows.columns.in + windows.columns.out);
+void maxima(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, float* memory) {
+    find_maxima(in, out, windows, memory);
 }
 
-void maxima(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, std::byte* scratch) {
-    find_maxima(in, out, windows, scratch);
+void maxima(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows, float* memory) {
+    find_maxima(in, out, windows, memory);
 }
 
-void maxima(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows,
-            std::byte* scratch) {
-    find_maxima(in, out, windows, scratch);
-}
-
-void averages(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, std::byte* scratch) {
-    slide<float>(in, out, windows, scratch, kSum,
+void averages(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, float* memory) {
+    slide<float>(in, out, windows, memory, kSum,
                  [&](const float* sums, float* row, const WindowRange& slices, const WindowRange& rows) {
                      for_stretches(
                          windows.columns, [&](std::ptrdiff_t first, std::ptrdiff_t last, const WindowRange& columns) {
@@ -122,9 +117,9 @@ void averages(const Grid<const float>& in, const Grid<float>& out, const Windows
 }
 
 void averages(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows,
-              std::byte* scratch) {
+              float* memory) {
     slide<std::int32_t>(
-        in, out, windows, scratch, kSum,
+        in, out, windows, memory, kSum,
         [&](const std::int32_t* sums, std::uint8_t* row, const WindowRange& slices, const WindowRange& rows) {
             for_stretches(windows.columns, [&](std::ptrdiff_t first, std::ptrdiff_t last, const WindowRange& columns) {
                 const std::ptrdiff_t inside = slices.inside * rows.inside * columns.inside;

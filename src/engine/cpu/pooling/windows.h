@@ -47,15 +47,11 @@ struct Windows {
     bool halves_down = false; // averages of bytes that end in one half
 };
 
-// Memory for one row of the input and one of the output.
-std::size_t window_scratch_bytes(const Windows& windows);
-
-void maxima(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, std::byte* scratch);
-void maxima(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows,
-            std::byte* scratch);
-void averages(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, std::byte* scratch);
-void averages(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows,
-              std::byte* scratch);
+// `memory` has room for a row of the input and one of the output.
+void maxima(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, float* memory);
+void maxima(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows, float* memory);
+void averages(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, float* memory);
+void averages(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows, float* memory);
 
 // Maxima of single slices, and where in its plane each of them lies: row x width + column, the first of equal ones.
 void maxima_with_places(const Grid<const float>& in, const Grid<float>& out, const Grid<float>& places,
