@@ -212,12 +212,14 @@ template <class Out, class F, class... In> void map(const Grid<Out>& out, const 
     loops.run([&](const auto& offset, std::ptrdiff_t length, const auto& step) {
         Out* const target = out.data + offset[0];
         int k = 0;
-        const auto write = [&](const auto&... source) {
+        // Flat: a call of f within the loops would keep them from being vectorised.
+        const auto write = [&](auto... source) __attribute__((flatten)) {
+            const F own = f; // else a byte written could change what f holds, for all that the compiler knows
             if (step[0] == 1) {
 #pragma GCC ivdep
-                for (std::ptrdiff_t i = 0; i < length; ++i) target[i] = f(source[i]...);
+                for (std::ptrdiff_t i = 0; i < length; ++i) target[i] = own(source[i]...);
             } else {
-                for (std::ptrdiff_t i = 0; i < length; ++i) target[i * step[0]] = f(source[i]...);
+                for (std::ptrdiff_t i = 0; i < length; ++i) target[i * step[0]] = own(source[i]...);
             }
         };
         const bool simple = step[0] == 1 && std::all_of(step.begin() + 1, step.end(), [](auto s) { return s < 2; });

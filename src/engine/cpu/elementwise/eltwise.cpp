@@ -101,7 +101,23 @@ struct ByteTerms {
 
 // `Wide` holds the sums and products before their fraction is dropped.
 template <class Wide>
+void combine_two(const Grid<std::uint8_t>& out, const Operands<std::uint8_t>& in, const ByteTerms& terms) {
+    const Wide zero_a = terms.zeros[0], zero_b = terms.zeros[1], zero_out = terms.zero_out, a = terms.multipliers[0],
+               b = terms.multipliers[1];
+    const std::uint32_t shift = terms.shift;
+    const auto finish = [=](Wide value) { return to_byte(without_fraction(value, shift) + zero_out); };
+    if (terms.multiplies) {
+        const auto product = [=](std::uint8_t p, std::uint8_t q) { return finish((p - zero_a) * (q - zero_b) * a); };
+        map(out, product, in.inputs[0], in.inputs[1]);
+    } else {
+        const auto sum = [=](std::uint8_t p, std::uint8_t q) { return finish((p - zero_a) * a + (q - zero_b) * b); };
+        map(out, sum, in.inputs[0], in.inputs[1]);
+    }
+}
+
+template <class Wide>
 void combine_bytes(const Grid<std::uint8_t>& out, const Operands<std::uint8_t>& in, const ByteTerms& terms) {
+    if (in.count == 2) return combine_two<Wide>(out, in, terms);
     constexpr std::ptrdiff_t kElements = 2048;
     Wide memory[kElements];
     for_cached_parts<kElements>(out.extent, [&](const auto& part) {

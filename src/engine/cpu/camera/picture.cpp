@@ -1,0 +1,158 @@
+#include "engine/cpu/camera/picture.h"
+
+#include <algorithm>
+
+#include "engine/core/log.h"
+#include "engine/cpu/input_output/camera_planes.h"
+
+namespace nyxe {
+namespace {
+
+// A plane that starts at a byte of a tensor's batch.
+template <class T> T* start(const KelN_Tensor& tensor, std::uint32_t batch, std::uint64_t offset = 0) {
+    return reinterpret_cast<T*>(tensor.bound) + strides(tensor).batch * batch + offset;
+}
+
+template <class T> Component<T> full(T* data, std::uint64_t row, std::ptrdiff_t step = 1) {
+    const auto distance = static_cast<std::ptrdiff_t>(row);
+    return {data, 2 * distance, distance, 0, step};
+}
+
+// Chroma for every second column, with `rows` 2 for every second row too.
+template <class T> Component<T> half(T* data, std::uint64_t row, int rows, std::ptrdiff_t step = 1) {
+    const auto distance = static_cast<std::ptrdiff_t>(row);
+    return rows == 2 ? Component<T>{data, distance, 0, 1, step} : Component<T>{data, 2 * distance, distance, 1, step};
+}
+
+// Two chroma rows that share one of luma's length.
+template <class T> Component<T> half_in_pairs(T* data, std::uint64_t row, std::int32_t width) {
+    return {data, static_cast<std::ptrdiff_t>(row), width / 2, 1, 1};
+}
+
+template <class T> void place_packed(const KelN_Tensor& tensor, T* data, bool luma_first, Picture<T>& picture) {
+    const std::uint64_t row = strides(tensor).row;
+    const std::ptrdiff_t luma = luma_first ? 0 : 1, chroma = luma_first ? 1 : 0;
+    picture.width = static_cast<std::int32_t>(tensor.shape[kW] / 2);
+    picture.components[0] = full(data + luma, row, 2);
+    picture.components[1] = half(data + chroma, row, 1, 4);
+    picture.components[2] = half(data + chroma + 2, row, 1, 4);
+}
+
+// Everything in one tensor: the second channel holds the chroma. Pairs may also lie below the luma of a single channel.
+template <class T>
+std::uint32_t place_in_one(const LayerCall& call, PictureFormat format, const KelN_Tensor& tensor, std::uint32_t batch,
+                           Picture<T>& picture) {
+    const TensorStrides distance = strides(tensor);
+    T* const data = start<T>(tensor, batch);
+    picture.width = static_cast<std::int32_t>(tensor.shape[kW]);
+    picture.height = static_cast<std::int32_t>(tensor.shape[kH]);
+    if (format == PictureFormat::kYuyv || format == PictureFormat::kUyvy) {
+        place_packed(tensor, data, format == PictureFormat::kYuyv, picture);
+        return picture.width > 0 ? kNetOk : kNetInvalid;
+    }
+    const bool below = format == PictureFormat::kNv && tensor.shape[kC] == 1;
+    if (below) picture.height = picture.height * 2 / 3;
+    if (!below && tensor.shape[kC] < 2) return KELN_FAIL(kNetInvalid, "[ERROR] The picture has no chroma.");
+    T* const chroma = data + (below ? static_cast<std::uint64_t>(picture.height) * distance.row : distance.channel);
+    picture.components[0] = full(data, distance.row);
+    if (format == PictureFormat::kNv) {
+        // Outputs need no layout of their own.
+        if (std::is_const_v<T> && tensor.layout != kNv21 && tensor.layout != kNv12)
+            return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Input Data Layout.");
+        const std::ptrdiff_t u = tensor.layout == kNv12 ? 0 : 1;
+        picture.components[1] = half(chroma + u, distance.row, 2, 2);
+        picture.components[2] = half(chroma + 1 - u, distance.row, 2, 2);
+        return kNetOk;
+    }
+    if (format == PictureFormat::kYuv422) {
+        T* const second = chroma + distance.channel / 2;
+        picture.components[1] = half_in_pairs(chroma, distance.row, picture.width);
+        picture.components[2] = half_in_pairs(second, distance.row, picture.width);
+        return kNetOk;
+    }
+    const ChromaPlanes planes = chroma_planes(call.net, tensor);
+    const int u = format == PictureFormat::kI420 ? 1 : 2;
+    picture.components[u] = half(chroma, planes.row, 2);
+    picture.components[3 - u] = half(chroma + planes.second, planes.row, 2);
+    return kNetOk;
+}
+
+std::uint32_t place_pairs_apart(const LayerCall& call, std::uint32_t batch, Picture<const std::uint8_t>& picture) {
+    const KelN_Tensor &luma = call.input(0), &pairs = call.input(1);
+    if (luma.shape[kN] != pairs.shape[kN] || luma.shape[kC] != pairs.shape[kC] ||
+        pairs.shape[kH] * 2 != luma.shape[kH] || luma.shape[kW] != pairs.shape[kW])
+        return KELN_FAIL(kNetInvalid, "[ERROR] The parameter is wrong (B:%u %u, C:%u %u, H:%u %u, W:%u %u).",
+                         pairs.shape[kN], luma.shape[kN], pairs.shape[kC], luma.shape[kC], pairs.shape[kH],
+                         luma.shape[kH], pairs.shape[kW], luma.shape[kW]);
+    if (luma.layout != kYPlane || (pairs.layout != kUvPlane && pairs.layout != kVuPlane))
+        return KELN_FAIL(kNetInvalid, "[ERROR] Unsupported input's layout (%u, %u).", luma.layout, pairs.layout);
+    const auto* chroma = start<const std::uint8_t>(pairs, batch);
+    const std::ptrdiff_t u = pairs.layout == kUvPlane ? 0 : 1;
+    picture.components[1] = half(chroma + u, strides(pairs).row, 2, 2);
+    picture.components[2] = half(chroma + 1 - u, strides(pairs).row, 2, 2);
+    return kNetOk;
+}
+
+std::uint32_t place_planes_apart(const LayerCall& call, PictureFormat format, std::uint32_t batch,
+                                 Picture<const std::uint8_t>& picture) {
+    const int rows = format == PictureFormat::kYuv422 ? 1 : 2;
+    for (std::uint32_t i = 1; i < 3; ++i) {
+        const KelN_Tensor& plane = call.input(i);
+        // Planes of the luma's width hold two rows of 4:2:2 in each.
+        const auto width = static_cast<std::int32_t>(plane.shape[kW]),
+                   height = static_cast<std::int32_t>(plane.shape[kH]);
+        const bool in_pairs = rows == 1 && width == picture.width && width > 1;
+        const int lines = in_pairs ? 2 : rows;
+        if (width < picture.width / 2 || height * lines + lines - 1 < picture.height ||
+            plane.shape[kN] != call.input(0).shape[kN])
+            return KELN_FAIL(kNetInvalid, "[ERROR] A chroma plane of %d x %d is too small.", width, height);
+        const auto* data = start<const std::uint8_t>(plane, batch);
+        const std::uint64_t row = strides(plane).row;
+        picture.components[format == PictureFormat::kYv12 ? 3 - i : i] =
+            in_pairs ? half_in_pairs(data, row, picture.width) : half(data, row, rows);
+    }
+    return kNetOk;
+}
+
+template <class T> std::uint32_t place_channels(const KelN_Tensor& tensor, std::uint32_t batch, Picture<T>& picture) {
+    const TensorStrides distance = strides(tensor);
+    picture.width = static_cast<std::int32_t>(tensor.shape[kW]);
+    picture.height = static_cast<std::int32_t>(tensor.shape[kH]);
+    picture.count = static_cast<int>(std::min<std::uint32_t>(tensor.shape[kC], 3));
+    for (int c = 0; c < picture.count; ++c)
+        picture.components[c] =
+            full(start<T>(tensor, batch, distance.channel * static_cast<std::uint64_t>(c)), distance.row);
+    return kNetOk;
+}
+
+} // namespace
+
+std::uint32_t find_picture(const LayerCall& call, PictureFormat format, std::uint32_t batch,
+                           Picture<const std::uint8_t>& picture) {
+    for (std::uint32_t i = 0; i < call.inputs(); ++i)
+        if (call.input(i).type != kU8)
+            return KELN_FAIL(kNetUnsupported, "[ERROR] A picture of type %u is not supported.", call.input(i).type);
+    const KelN_Tensor& first = call.input();
+    picture.count = 3;
+    if (format == PictureFormat::kPlanes) return place_channels(first, batch, picture);
+    if (call.inputs() == 1) return place_in_one(call, format, first, batch, picture);
+    picture.width = static_cast<std::int32_t>(first.shape[kW]);
+    picture.height = static_cast<std::int32_t>(first.shape[kH]);
+    picture.components[0] = full(start<const std::uint8_t>(first, batch), strides(first).row);
+    if (format == PictureFormat::kNv && call.inputs() == 2) return place_pairs_apart(call, batch, picture);
+    const bool three =
+        format == PictureFormat::kI420 || format == PictureFormat::kYv12 || format == PictureFormat::kYuv422;
+    if (three && call.inputs() == 3) return place_planes_apart(call, format, batch, picture);
+    return KELN_FAIL(kNetInvalid, "[ERROR] The number of inputs is wrong (%u).", call.inputs());
+}
+
+std::uint32_t find_output_picture(const LayerCall& call, PictureFormat format, std::uint32_t batch,
+                                  Picture<std::uint8_t>& picture) {
+    if (call.output().type != kU8)
+        return KELN_FAIL(kNetUnsupported, "[ERROR] A picture of type %u is not supported.", call.output().type);
+    picture.count = 3;
+    if (format == PictureFormat::kPlanes) return place_channels(call.output(), batch, picture);
+    return place_in_one(call, format, call.output(), batch, picture);
+}
+
+} // namespace nyxe

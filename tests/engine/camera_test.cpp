@@ -1,0 +1,282 @@
+// A picture in every camera format, with padded rows, against OpenCV.
+#include "engine/layers/camera.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include "engine/reference.h"
+
+namespace nyxe::testing {
+namespace {
+
+using Op = KelN_OpType;
+
+struct Format {
+    const char* name;
+    std::uint32_t layout;
+    int rows_sharing_chroma;
+    Op to_rgb, crop, rotate, from_rgb;
+};
+
+constexpr Format kFormats[] = {
+    {"NV21", kNv21, 2, Op::NV21ToRGB, Op::Crop_NV21ToRGB_Resize, Op::Crop_NV21ToRGB_Rotate_Resize, Op::RGBToNV21},
+    {"NV12", kNv12, 2, Op::NV21ToRGB, Op::Crop_NV21ToRGB_Resize, Op::Crop_NV21ToRGB_Rotate_Resize, Op::Output},
+    {"I420", kI420, 2, Op::I420ToRGB, Op::Crop_I420ToRGB_Resize, Op::Crop_I420ToRGB_Rotate_Resize, Op::RGBToI420},
+    {"YV12", kYv12, 2, Op::YV12ToRGB, Op::Crop_YV12ToRGB_Resize, Op::Crop_YV12ToRGB_Rotate_Resize, Op::RGBToYV12},
+    {"4:2:2", kYuv422P, 1, Op::YUV422PToRGB, Op::Crop_YUV422PToRGB_Resize, Op::Crop_YUV422PToRGB_Rotate_Resize,
+     Op::RGBToYUV422P},
+    {"YUYV", kYuyv, 1, Op::YUYVToRGB, Op::Crop_YUYVToRGB_Resize, Op::Crop_YUYVToRGB_Rotate_Resize, Op::RGBToYUYV},
+};
+
+constexpr int kWidth = 250, kHeight = 130;
+constexpr std::size_t kRow = 64; // alignment of the caller's rows
+
+// Luma and chroma of every pixel. Those that share chroma have the same.
+cv::Mat picture(const Format& format) {
+    cv::Mat yuv(kHeight, kWidth, CV_8UC3);
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            const double cx = x / 2 * 2, cy = y / format.rows_sharing_chroma * format.rows_sharing_chroma;
+            yuv.at<cv::Vec3b>(y, x) = {cv::saturate_cast<uchar>(128 + 60 * std::sin(x * 0.05) * std::cos(y * 0.07)),
+                                       cv::saturate_cast<uchar>(128 + 35 * std::sin(cx * 0.03 + 1)),
+                                       cv::saturate_cast<uchar>(128 + 35 * std::cos(cy * 0.04 + cx * 0.01))};
+        }
+    return yuv;
+}
+
+std::size_t aligned(std::size_t size) { return (size + kRow - 1) / kRow * kRow; }
+
+std::vector<std::uint8_t> camera_buffer(const Format& format, const cv::Mat& yuv) {
+    const std::size_t row = aligned(kWidth), half = aligned(kWidth / 2);
+    const auto rows = static_cast<std::size_t>(kHeight / format.rows_sharing_chroma);
+    std::vector<std::uint8_t> buffer(format.layout == kYuyv ? aligned(2 * kWidth) * kHeight : row * kHeight * 2);
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            const cv::Vec3b p = yuv.at<cv::Vec3b>(y, x);
+            const auto line = static_cast<std::size_t>(y), column = static_cast<std::size_t>(x);
+            if (format.layout == kYuyv) {
+                buffer[line * aligned(2 * kWidth) + 2 * column] = p[0];
+                buffer[line * aligned(2 * kWidth) + 2 * column + 1] = p[1 + x % 2];
+                continue;
+            }
+            std::uint8_t* chroma = &buffer[row * kHeight];
+            const std::size_t below = line / static_cast<std::size_t>(format.rows_sharing_chroma);
+            buffer[line * row + column] = p[0];
+            if (format.layout == kNv21 || format.layout == kNv12) {
+                chroma[below * row + column] = p[(x % 2 == 0) == (format.layout == kNv12) ? 1 : 2];
+            } else {
+                const bool v_first = format.layout == kYv12;
+                chroma[below * half + column / 2] = p[v_first ? 2 : 1];
+                chroma[(rows + below) * half + column / 2] = p[v_first ? 1 : 2];
+            }
+        }
+    return buffer;
+}
+
+cv::Mat to_bgr(const cv::Mat& yuv) {
+    cv::Mat bgr(yuv.size(), CV_8UC3);
+    for (int y = 0; y < yuv.rows; ++y)
+        for (int x = 0; x < yuv.cols; ++x) {
+            const cv::Vec3d p = yuv.at<cv::Vec3b>(y, x);
+            const double u = p[1] - 128, v = p[2] - 128;
+            bgr.at<cv::Vec3b>(y, x) = {cv::saturate_cast<uchar>(p[0] + 1.772 * u),
+                                       cv::saturate_cast<uchar>(p[0] - 0.344 * u - 0.714 * v),
+                                       cv::saturate_cast<uchar>(p[0] + 1.402 * v)};
+        }
+    return bgr;
+}
+
+// Runs one layer on a picture of the camera and gives its three planes as a picture.
+template <class Record, class Set> cv::Mat run(const Format& format, Op type, const cv::Mat& yuv, const Set& set) {
+    NetWriter writer;
+    TensorForm form{{1, 2, kHeight, kWidth, 1}, kU8, format.layout};
+    if (format.layout == kYuyv) form.shape = {1, 1, kHeight, 2 * kWidth, 1};
+    const std::uint32_t in = writer.input(form), out = writer.tensor({.type = kU8});
+    const std::uint32_t layer = writer.layer(type, {&in, 1}, {&out, 1});
+    set(writer.parameters<Record>(layer));
+    writer.infer_shape(layer);
+    const cv::Size size(static_cast<int>(writer.tensor_at(out).shape[kW]),
+                        static_cast<int>(writer.tensor_at(out).shape[kH]));
+    writer.output(out);
+    LoadedNet net(writer.finish());
+    EXPECT_EQ(net.create(), kNetOk);
+    const std::vector<std::uint8_t> buffer = camera_buffer(format, yuv);
+    const std::uint32_t alignment[] = {kRow, 1, 1, 1};
+    qubo_set_input_shape4d(net.get(), 0, alignment);
+    qubo_set_input_data(net.get(), 0, buffer.data());
+    std::vector<cv::Mat> planes(3);
+    cv::Mat all(3 * size.height, size.width, CV_8UC1);
+    qubo_set_output_data(net.get(), 0, all.data);
+    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+    for (int c = 0; c < 3; ++c)
+        planes[static_cast<std::size_t>(c)] = all.rowRange(c * size.height, (c + 1) * size.height);
+    cv::Mat result;
+    cv::merge(planes, result);
+    return result;
+}
+
+double largest_difference(const cv::Mat& a, const cv::Mat& b) { return cv::norm(a, b, cv::NORM_INF); }
+
+// Interpolation drops fractions twice for luma and for chroma, so that single samples lose up to five levels.
+void expect_alike(const cv::Mat& a, const cv::Mat& b, const cv::Mat& where, const char* name) {
+    cv::Mat difference;
+    cv::absdiff(a, b, difference);
+    const cv::Scalar mean = cv::mean(difference, where);
+    EXPECT_LE(std::max({mean[0], mean[1], mean[2]}), 2) << name;
+    difference.setTo(cv::Scalar::all(0), where == 0);
+    EXPECT_LE(cv::norm(difference, cv::NORM_INF), 5) << name;
+}
+
+TEST(Camera, ConvertsEveryFormat) {
+    for (const Format& format : kFormats) {
+        const cv::Mat yuv = picture(format);
+        const cv::Mat bgr = run<KelN_ColorConvertLayer>(format, format.to_rgb, yuv, [](auto& p) { p.chlorder = kBgr; });
+        EXPECT_LE(largest_difference(bgr, to_bgr(yuv)), 1) << format.name;
+        const cv::Mat rgb = run<KelN_ColorConvertLayer>(format, format.to_rgb, yuv, [](auto&) {});
+        cv::Mat swapped;
+        cv::cvtColor(rgb, swapped, cv::COLOR_RGB2BGR);
+        EXPECT_EQ(largest_difference(bgr, swapped), 0) << format.name;
+    }
+}
+
+TEST(Camera, CropsPastTheEdgeAndResizes) {
+    const cv::Rect crop(171, 61, 100, 90); // ends 21 columns and 21 rows behind the picture
+    for (const Format& format : kFormats)
+        for (const std::uint32_t mode : {kBilinear, kNearest}) {
+            const cv::Mat yuv = picture(format);
+            const cv::Mat bgr = run<KelN_CropToRgbResizeLayer>(format, format.crop, yuv, [&](auto& p) {
+                p.crop = {crop.x, crop.y, crop.height, crop.width};
+                p.chlorder = kBgr;
+                p.mode = mode;
+                p.width = 80;
+                p.height = 120;
+            });
+            cv::Mat wide, resized;
+            cv::copyMakeBorder(yuv, wide, 0, 50, 0, 50, cv::BORDER_REPLICATE);
+            cv::resize(wide(crop), resized, {80, 120}, 0, 0, mode == kBilinear ? cv::INTER_LINEAR : cv::INTER_NEAREST);
+            if (mode == kNearest) {
+                EXPECT_LE(largest_difference(bgr, to_bgr(resized)), 1) << format.name;
+            } else {
+                expect_alike(bgr, to_bgr(resized), cv::Mat(bgr.size(), CV_8UC1, cv::Scalar(255)), format.name);
+            }
+        }
+}
+
+TEST(Camera, TurnsAndResizes) {
+    for (const Format& format : kFormats) {
+        const cv::Mat yuv = picture(format);
+        const cv::Mat bgr = run<KelN_CropRotateResizeLayer>(format, format.rotate, yuv, [](auto& p) {
+            p.crop_width = 120;
+            p.crop_height = 90;
+            p.angle = 30;
+            p.source_x = 125;
+            p.source_y = 65;
+            p.output_x = 48;
+            p.output_y = 36;
+            p.zoom = 1;
+            p.width = 96;
+            p.height = 72;
+            p.chlorder = kBgr;
+        });
+        const double scale = 120.0 / 96, c = scale * std::cos(CV_PI / 6), s = scale * std::sin(CV_PI / 6);
+        const cv::Matx23d back(c, s, 125 - c * 48 - s * 36, -s, c, 65 + s * 48 - c * 36);
+        cv::Mat turned, inside;
+        cv::warpAffine(yuv, turned, back, {96, 72}, cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+        cv::warpAffine(cv::Mat(yuv.size(), CV_8UC1, cv::Scalar(255)), inside, back, {96, 72},
+                       cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+        cv::erode(inside, inside, cv::Mat(), {-1, -1}, 2);
+        inside = inside == 255;
+        EXPECT_GT(cv::countNonZero(inside), 6000);
+        expect_alike(bgr, to_bgr(turned), inside, format.name);
+    }
+}
+
+TEST(Camera, ColoursGoBackIntoEveryFormat) {
+    for (const Format& format : kFormats) {
+        if (format.from_rgb == Op::Output) continue;
+        const cv::Mat yuv = picture(format);
+        // There and back again: the buffer that comes out is the one that went in, but for rounding.
+        NetWriter writer;
+        TensorForm form{{1, 2, kHeight, kWidth, 1}, kU8, format.layout};
+        if (format.layout == kYuyv) form.shape = {1, 1, kHeight, 2 * kWidth, 1};
+        const std::uint32_t in = writer.input(form), rgb = writer.tensor({.type = kU8}),
+                            out = writer.tensor({.type = kU8, .layout = format.layout});
+        writer.layer(format.to_rgb, {&in, 1}, {&rgb, 1});
+        writer.layer(format.from_rgb, {&rgb, 1}, {&out, 1});
+        writer.output(out);
+        LoadedNet net(writer.finish());
+        ASSERT_EQ(net.create(), kNetOk);
+        const std::vector<std::uint8_t> buffer = camera_buffer(format, yuv);
+        std::vector<std::uint8_t> back(buffer.size());
+        const std::uint32_t alignment[] = {kRow, 1, 1, 1};
+        qubo_set_input_shape4d(net.get(), 0, alignment);
+        qubo_set_output_shape4d(net.get(), 0, alignment);
+        qubo_set_input_data(net.get(), 0, buffer.data());
+        qubo_set_output_data(net.get(), 0, back.data());
+        ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+        int largest = 0;
+        for (std::size_t i = 0; i < back.size(); ++i) largest = std::max(largest, std::abs(back[i] - buffer[i]));
+        EXPECT_LE(largest, 2) << format.name;
+    }
+}
+
+TEST(Camera, KnownColours) {
+    const auto planes = [](int a, int b, int c) {
+        return Values<std::uint8_t>({1, 3, 2, 2}, [=](std::size_t i) { return i < 4 ? a : i < 8 ? b : c; });
+    };
+    const std::array<int, 3> cases[][2] = {{{255, 0, 0}, {76, 85, 255}},
+                                           {{0, 255, 0}, {150, 44, 21}},
+                                           {{0, 0, 255}, {29, 255, 107}},
+                                           {{10, 20, 30}, {18, 135, 122}}};
+    for (const auto& [rgb, yuv] : cases) {
+        OneLayer layer(Op::RGBToYUYV, {{.type = kU8}});
+        const auto out = layer.input(planes(rgb[0], rgb[1], rgb[2])).run<std::uint8_t>();
+        EXPECT_EQ(out.data[0], yuv[0]);
+        EXPECT_EQ(out.data[1], yuv[1]);
+        EXPECT_EQ(out.data[3], yuv[2]);
+    }
+    OneLayer wrong(Op::RGBToYUYV, {{.type = kU8}});
+    wrong.input(planes(1, 2, 3)).parameters<KelN_ColorConvertLayer>().chlorder = 2;
+    EXPECT_EQ(wrong.run_code(), kNetUnsupported);
+    OneLayer floats(Op::YUYVToRGB);
+    EXPECT_EQ(floats.input(Values<std::uint8_t>({1, 1, 2, 8}, [](std::size_t) { return 0; })).run_code(),
+              kNetUnsupported);
+}
+
+TEST(Camera, PlainCrops) {
+    const auto in = noise<float>({2, 3, 7, 9});
+    OneLayer layer(Op::Crop);
+    layer.input(in).parameters<KelN_CropLayer>().crop = {6, 4, 5, 5};
+    expect_near(layer.run(), expected<float>({2, 3, 5, 5, 1}, [&](auto n, auto c, auto y, auto x) {
+                    return at(in, n, c, std::min(4 + y, 6u), std::min(6 + x, 8u));
+                }));
+    const auto bytes = noise<std::uint8_t>({2, 3, 20, 30});
+    OneLayer resized(Op::Crop_Resize, {{.type = kU8}});
+    resized.input(bytes).parameters<KelN_CropResizeLayer>() = {{}, {3, 5, 10, 12}, kNearest, 6, 10, {}};
+    expect_near(resized.run<std::uint8_t>(),
+                expected<std::uint8_t>({2, 3, 10, 6, 1}, [&](auto n, auto c, auto y, auto x) {
+                    return at(bytes, n, c, 5 + y, 3 + 2 * x);
+                }));
+    resized.parameters<KelN_CropResizeLayer>().crop.width = 0;
+    EXPECT_EQ(resized.run_code(), kNetInvalid);
+}
+
+TEST(Camera, TurnsPicturesOf16Bits) {
+    const Values<std::uint16_t> in({2, 1, 12, 12}, [](std::size_t i) { return 65535 - i * 100; });
+    OneLayer layer(Op::Crop_Rotate_Resize, {{.type = kU16}});
+    auto& p = layer.input(in).parameters<KelN_CropRotateResizeLayer>();
+    p.crop_height = p.crop_width = p.height = p.width = 4;
+    p.source_x = p.source_y = 5;
+    p.output_x = p.output_y = 2;
+    p.zoom = 1;
+    p.angle = 90;
+    const auto out = layer.run<std::uint16_t>();
+    // A row of the output walks up a column of the picture.
+    expect_near(
+        out,
+        expected<std::uint16_t>({2, 1, 4, 4, 1},
+                                [&](auto n, auto, auto y, auto x) { return at(in, n, 0, 5 - (x - 2), 5 + (y - 2)); }),
+        1e-4);
+}
+
+} // namespace
+} // namespace nyxe::testing
