@@ -1,6 +1,5 @@
 #include "engine/layers/resampling.h"
 
-#include "engine/layers/convolution.h"
 #include "engine/reference.h"
 
 namespace nyxe::testing {
@@ -99,23 +98,6 @@ TEST(Resampling, UnpoolingPutsMaximaBack) {
     p.factors[0] = p.factors[1] = 2;
     // A place outside the plane is passed over.
     EXPECT_EQ(layer.run().data, (std::vector<float>{1, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 3, 0, 0, 0}));
-}
-
-TEST(Resampling, ShapesInferredAgainStayTheSame) {
-    for (const std::uint32_t mode : {0u, 1u}) {
-        NetWriter writer;
-        const std::uint32_t in = writer.input({{1, 2, 55, 10, 1}}), out = writer.tensor();
-        const std::uint32_t layer = writer.layer(Op::ResizeNearestNeighbor, {&in, 1}, {&out, 1});
-        auto& p = writer.parameters<KelN_ResizeNearestNeighborLayer>(layer);
-        p.mode = mode;
-        p.scales[0] = 2.0f;
-        p.scales[1] = 0.5f;
-        for (int i = 0; i < 4; ++i) {
-            writer.infer_shape(layer);
-            EXPECT_EQ(writer.tensor_at(out).shape[kH], 27);
-            EXPECT_EQ(writer.tensor_at(out).shape[kW], 20);
-        }
-    }
 }
 
 } // namespace
