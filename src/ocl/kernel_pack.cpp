@@ -13,14 +13,19 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-// File: this header, then the device's identity and, for each program, its four fields; a field is a 32-bit length
-// and that many bytes.
+// File: this header, the index, the binaries. The index has the device's identity and, for each program, four fields; a
+// field is a 32-bit length and that many bytes.
 struct Header {
     char magic[8];
-    std::uint64_t size;     // of all that follows the header
+    std::uint64_t size;     // of the index
     std::uint64_t checksum; // of the same
 };
-constexpr char kMagic[8] = {'N', 'Y', 'X', 'E', 'K', 'P', '0', '1'};
+constexpr char kMagic[8] = {'N', 'Y', 'X', 'E', 'K', 'P', '0', '2'};
+
+// A program's last field: where its binary lies behind the index.
+struct Place {
+    std::uint64_t offset, size, checksum;
+};
 
 // FNV-1a over 64-bit words; the last one is filled up with zeros.
 std::uint64_t checksum(std::span<const std::uint8_t> bytes) {
@@ -61,65 +66,100 @@ private:
     std::span<const std::uint8_t> rest_;
 };
 
-std::optional<Bytes> read_file(const std::string& path) {
-    std::error_code error;
-    const std::uintmax_t size = std::filesystem::file_size(path, error);
-    if (error) return std::nullopt;
+std::optional<Bytes> read(std::ifstream& file, std::uint64_t size, std::uint64_t sum) {
     Bytes bytes(size);
-    std::ifstream file(path, std::ios::binary);
-    file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    if (!file) return std::nullopt;
+    file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(size));
+    if (!file || checksum(bytes) != sum) return std::nullopt;
     return bytes;
 }
 
 } // namespace
 
-std::shared_ptr<const KernelPack> KernelPack::load(const std::string& path, const Device& device) {
+std::string TensorForm::suffix() const {
+    if (lanes == 0) return {};
+    return std::string(images ? "_image" : "_buffer") + (half ? "_half" : "");
+}
+
+std::string TensorForm::options() const {
+    if (lanes == 0) return {};
+    return " -D LANES=" + std::to_string(lanes) + (images ? " -D IMAGE" : "") + (half ? " -D HALF" : "");
+}
+
+std::vector<TensorForm> tensor_forms(const Device& device) {
+    const bool pocl = device.vendor == Vendor::kPocl;
+    const int lanes = pocl ? 16 : 4;
+    std::vector<TensorForm> forms;
+    if (device.vendor != Vendor::kQualcomm) forms = {{false, false, lanes}, {false, true, lanes}};
+    if (device.vendor == Vendor::kQualcomm || pocl) forms.push_back({true, false, 4});
+    return forms;
+}
+
+std::shared_ptr<const KernelPack> KernelPack::load(const std::string& path, const Device& device,
+                                                   std::string_view names) {
     const auto refuse = [&](const char* reason) {
         log_line("Error: kernel pack %s %s\n", path.c_str(), reason);
         return nullptr;
     };
-    const std::optional<Bytes> file = read_file(path);
-    if (!file) return refuse("is missing.");
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(path, error);
+    std::ifstream file(path, std::ios::binary);
+    if (error || !file) return refuse("is missing.");
 
     Header header;
-    if (file->size() < sizeof(header)) return refuse("is damaged.");
-    std::memcpy(&header, file->data(), sizeof(header));
-    const std::span<const std::uint8_t> body = std::span(*file).subspan(sizeof(header));
-    if (std::memcmp(header.magic, kMagic, sizeof(kMagic)) != 0 || header.size != body.size() ||
-        header.checksum != checksum(body))
+    file.read(reinterpret_cast<char*>(&header), sizeof(header));
+    if (!file || std::memcmp(header.magic, kMagic, sizeof(kMagic)) != 0 || header.size > size - sizeof(header))
         return refuse("is damaged.");
+    const std::uint64_t binaries = sizeof(header) + header.size;
+    const std::optional<Bytes> index = read(file, header.size, header.checksum);
+    if (!index) return refuse("is damaged.");
 
-    Reader reader(body);
+    Reader reader(*index);
     std::string identity;
     if (!reader.take(identity)) return refuse("is damaged.");
     if (identity != device.identity()) return refuse("was made for another device or driver.");
 
     auto pack = std::make_shared<KernelPack>();
     while (!reader.at_end()) {
-        PackedProgram& program = pack->programs_.emplace_back();
+        PackedProgram program;
+        Bytes field;
+        Place place;
         if (!reader.take(program.name) || !reader.take(program.options) || !reader.take(program.kernels) ||
-            !reader.take(program.binary))
+            !reader.take(field) || field.size() != sizeof(place))
             return refuse("is damaged.");
+        if (!program.name.starts_with(names)) continue;
+        std::memcpy(&place, field.data(), sizeof(place));
+        if (place.offset > size - binaries || place.size > size - binaries - place.offset) return refuse("is damaged.");
+        file.seekg(static_cast<std::streamoff>(binaries + place.offset));
+        std::optional<Bytes> binary = read(file, place.size, place.checksum);
+        if (!binary) return refuse("is damaged.");
+        program.binary = std::move(*binary);
+        pack->programs_.push_back(std::move(program));
     }
     return pack;
 }
 
 bool KernelPack::write(const std::string& path, const Device& device, std::span<const PackedProgram> programs) {
-    Bytes body;
-    append(body, device.identity());
+    Bytes index;
+    append(index, device.identity());
+    std::uint64_t offset = 0;
     for (const PackedProgram& program : programs) {
-        append(body, program.name);
-        append(body, program.options);
-        append(body, program.kernels);
-        append(body, program.binary);
+        append(index, program.name);
+        append(index, program.options);
+        append(index, program.kernels);
+        const Place place = {offset, program.binary.size(), checksum(program.binary)};
+        append(index, std::span(reinterpret_cast<const std::uint8_t*>(&place), sizeof(place)));
+        offset += place.size;
     }
-    Header header = {{}, body.size(), checksum(body)};
+    Header header = {{}, index.size(), checksum(index)};
     std::memcpy(header.magic, kMagic, sizeof(kMagic));
 
     std::ofstream file(path, std::ios::binary | std::ios::trunc);
-    file.write(reinterpret_cast<const char*>(&header), sizeof(header));
-    file.write(reinterpret_cast<const char*>(body.data()), static_cast<std::streamsize>(body.size()));
+    const auto put = [&](const void* bytes, std::size_t size) {
+        file.write(static_cast<const char*>(bytes), static_cast<std::streamsize>(size));
+    };
+    put(&header, sizeof(header));
+    put(index.data(), index.size());
+    for (const PackedProgram& program : programs) put(program.binary.data(), program.binary.size());
     file.close();
     return file.good();
 }

@@ -15,6 +15,19 @@ namespace nyxe::ocl {
 
 inline constexpr const char* kPackName = "nyxe_kernels.pack";
 
+// How the tensors of a network are kept. Kernels over them exist once for each form.
+struct TensorForm {
+    bool images = false; // arrays of images with four elements a texel, of 16 or 32 bits; else buffers
+    bool half = false;   // buffers: elements of 16 bits, else 32
+    int lanes = 0;       // elements that a work item handles side by side; 0: no tensors at all
+
+    std::string suffix() const;  // of the program's name
+    std::string options() const; // for clBuildProgram
+};
+
+// The forms that serve this device. Adreno reads images faster, all others buffers; PoCL gets both, for tests.
+std::vector<TensorForm> tensor_forms(const Device& device);
+
 struct PackedProgram {
     std::string name;    // "plexo/flow" for data/kernels/plexo/flow.cl
     std::string options; // for clBuildProgram
@@ -24,9 +37,11 @@ struct PackedProgram {
 
 class KernelPack {
 public:
-    // Reads and checks a pack: a driver that is given a damaged binary may take the process down. Returns null, after
-    // logging why, when the file is missing, damaged or made for another device or driver.
-    static std::shared_ptr<const KernelPack> load(const std::string& path, const Device& device);
+    // Reads and checks the programs of a pack whose names start with `names`: a driver that is given a damaged binary
+    // may take the process down. Returns null, after logging why, when the file is missing, damaged or made for another
+    // device or driver.
+    static std::shared_ptr<const KernelPack> load(const std::string& path, const Device& device,
+                                                  std::string_view names = {});
 
     static bool write(const std::string& path, const Device& device, std::span<const PackedProgram> programs);
 

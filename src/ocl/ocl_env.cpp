@@ -1,5 +1,6 @@
 #include "ocl/ocl_env.h"
 
+#include <array>
 #include <sstream>
 
 #include "ocl/ocl_mem.h"
@@ -7,21 +8,20 @@
 namespace nyxe::ocl {
 namespace {
 
-constexpr const char* kProgramGroup = "plexo/";
-
 // A processor works through a group in one loop: it should follow a row, or as much of it as fits evenly.
 WorkSize row_group(WorkSize global) {
     constexpr int kMost = 4096;
     int parts = (global.x + kMost - 1) / kMost;
     while (global.x % parts != 0) ++parts;
-    return {global.x / parts, 1};
+    return {global.x / parts, 1, 1};
 }
 
 } // namespace
 
-std::unique_ptr<OclEnv> OclEnv::OclEnvCreate() {
+std::unique_ptr<OclEnv> OclEnv::OclEnvCreate(std::string_view group) {
     std::unique_ptr<OclEnv> env(new OclEnv);
     if (!env->open()) return nullptr;
+    if (!group.empty() && !env->build_programs(group)) return nullptr;
     return env;
 }
 
@@ -33,8 +33,6 @@ bool OclEnv::open() {
     }
     device_ = choose_device(*api_);
     if (!device_) return false;
-    const auto pack = KernelPack::load(pack_path(), device_);
-    if (pack == nullptr) return false;
 
     cl_int status = CL_SUCCESS;
     context_ = api_->clCreateContext(nullptr, 1, &device_.id, nullptr, nullptr, &status);
@@ -47,16 +45,28 @@ bool OclEnv::open() {
         report("clCreateCommandQueue", status);
         return false;
     }
-    return build_programs(*pack);
-}
-
-bool OclEnv::build_programs(const KernelPack& pack) {
-    for (const PackedProgram& program : pack.programs())
-        if (program.name.starts_with(kProgramGroup) && !Ocl_BuildProgram(program)) return false;
     return true;
 }
 
-bool OclEnv::Ocl_BuildProgram(const PackedProgram& packed) {
+bool OclEnv::build_programs(std::string_view group) {
+    const auto pack = KernelPack::load(pack_path(), device_, group);
+    if (pack == nullptr) return false;
+    for (const PackedProgram& program : pack->programs())
+        if (!Ocl_BuildProgram(program, {})) return false;
+    return true;
+}
+
+bool OclEnv::build_program(const std::string& name, const std::string& suffix) {
+    if (programs_.contains(name)) return true;
+    const auto pack = KernelPack::load(pack_path(), device_, name);
+    if (pack == nullptr) return false;
+    for (const PackedProgram& program : pack->programs())
+        if (program.name == name) return Ocl_BuildProgram(program, suffix);
+    log_line("Error: the kernel pack has no program %s.\n", name.c_str());
+    return false;
+}
+
+bool OclEnv::Ocl_BuildProgram(const PackedProgram& packed, const std::string& suffix) {
     const std::size_t size = packed.binary.size();
     const unsigned char* binary = packed.binary.data();
     cl_int status = CL_SUCCESS;
@@ -65,7 +75,7 @@ bool OclEnv::Ocl_BuildProgram(const PackedProgram& packed) {
         report("clCreateProgramWithBinary", status);
         return false;
     }
-    programs_.push_back(program);
+    programs_.emplace(packed.name, program);
     status = api_->clBuildProgram(program, 1, &device_.id, packed.options.c_str(), nullptr, nullptr);
     if (status != CL_SUCCESS) {
         report("clBuildProgram", status);
@@ -78,7 +88,7 @@ bool OclEnv::Ocl_BuildProgram(const PackedProgram& packed) {
             report("clCreateKernel", status);
             return false;
         }
-        kernels_.emplace(name, kernel);
+        kernels_.emplace(name + suffix, kernel);
     }
     return true;
 }
@@ -90,7 +100,7 @@ OclEnv::~OclEnv() {
     };
     if (queue_ != nullptr) check("clFinish", api_->clFinish(queue_));
     for (const auto& [name, kernel] : kernels_) check("clReleaseKernel", api_->clReleaseKernel(kernel));
-    for (cl_program program : programs_) check("clReleaseProgram", api_->clReleaseProgram(program));
+    for (const auto& [name, program] : programs_) check("clReleaseProgram", api_->clReleaseProgram(program));
     if (queue_ != nullptr) check("clReleaseCommandQueue", api_->clReleaseCommandQueue(queue_));
     if (context_ != nullptr) check("clReleaseContext", api_->clReleaseContext(context_));
 }
@@ -106,11 +116,11 @@ void OclEnv::finish() {
     if (const cl_int status = api_->clFinish(queue_); status != CL_SUCCESS) report("clFinish", status);
 }
 
-cl_kernel OclEnv::begin_launch(const char* kernel) {
+cl_kernel OclEnv::begin_launch(const std::string& kernel) {
     if (failed()) return nullptr;
     const auto found = kernels_.find(kernel);
     if (found != kernels_.end()) return found->second;
-    report(kernel, CL_INVALID_KERNEL_NAME);
+    report(kernel.c_str(), CL_INVALID_KERNEL_NAME);
     return nullptr;
 }
 
@@ -119,13 +129,22 @@ cl_int OclEnv::set_argument(cl_kernel kernel, cl_uint index, const OclMem& memor
     return api_->clSetKernelArg(kernel, index, sizeof(buffer), &buffer);
 }
 
-bool OclEnv::takes_local_size(cl_kernel kernel, WorkSize global, WorkSize local) const {
-    if (local.x <= 0 || local.y <= 0) return false;
+std::size_t OclEnv::largest_group(cl_kernel kernel) const {
     std::size_t most = 0;
     const cl_int status =
         api_->clGetKernelWorkGroupInfo(kernel, device_.id, CL_KERNEL_WORK_GROUP_SIZE, sizeof(most), &most, nullptr);
-    if (status != CL_SUCCESS || static_cast<std::size_t>(local.x) * local.y > most) return false;
-    return device_.uneven_groups || (global.x % local.x == 0 && global.y % local.y == 0);
+    return status == CL_SUCCESS ? most : 0;
+}
+
+int OclEnv::largest_group(const std::string& kernel) const {
+    const auto found = kernels_.find(kernel);
+    return found != kernels_.end() ? static_cast<int>(largest_group(found->second)) : 0;
+}
+
+bool OclEnv::takes_local_size(cl_kernel kernel, WorkSize global, WorkSize local) const {
+    if (local.x <= 0 || local.y <= 0 || local.z <= 0) return false;
+    if (static_cast<std::size_t>(local.x) * local.y * local.z > largest_group(kernel)) return false;
+    return device_.uneven_groups || (global.x % local.x == 0 && global.y % local.y == 0 && global.z % local.z == 0);
 }
 
 void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_status, WorkSize global, WorkSize local) {
@@ -133,13 +152,16 @@ void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_sta
         report((std::string("clSetKernelArg ") + launcher).c_str(), argument_status);
         return;
     }
-    if (global.x <= 0 || global.y <= 0) return;
-    if (device_.vendor == Vendor::kPocl && global.y > 1) local = row_group(global);
-    const std::size_t global_size[] = {static_cast<std::size_t>(global.x), static_cast<std::size_t>(global.y)};
-    const std::size_t local_size[] = {static_cast<std::size_t>(local.x), static_cast<std::size_t>(local.y)};
-    cl_int status = api_->clEnqueueNDRangeKernel(queue_, kernel, 2, nullptr, global_size,
-                                                 takes_local_size(kernel, global, local) ? local_size : nullptr, 0,
-                                                 nullptr, nullptr);
+    if (global.x <= 0 || global.y <= 0 || global.z <= 0) return;
+    if (device_.vendor == Vendor::kPocl && (global.y > 1 || global.z > 1)) local = row_group(global);
+    const auto sizes = [](WorkSize size) {
+        return std::array{static_cast<std::size_t>(size.x), static_cast<std::size_t>(size.y),
+                          static_cast<std::size_t>(size.z)};
+    };
+    const std::array<std::size_t, 3> global_size = sizes(global), local_size = sizes(local);
+    cl_int status = api_->clEnqueueNDRangeKernel(queue_, kernel, global.z > 1 ? 3 : 2, nullptr, global_size.data(),
+                                                 takes_local_size(kernel, global, local) ? local_size.data() : nullptr,
+                                                 0, nullptr, nullptr);
     if (status != CL_SUCCESS) {
         report((std::string("clEnqueueNDRangeKernel ") + launcher).c_str(), status);
         return;

@@ -1,11 +1,11 @@
-// The GPU side of one merge context: device, queue and kernels. Contexts share nothing, so two of them may run at
-// the same time.
+// One user's side of the GPU: device, queue and kernels. Users share nothing, so several may run at the same time.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <unordered_map>
-#include <vector>
 
 #include "ocl/device.h"
 #include "ocl/kernel_pack.h"
@@ -14,29 +14,38 @@ namespace nyxe::ocl {
 
 class OclMem;
 
-// Work items: along the row, and rows. Nothing is launched when one of them is not positive.
+// Work items: along the row, rows, and planes. Nothing is launched when one of them is not positive.
 struct WorkSize {
     int x;
     int y = 1;
+    int z = 1;
 };
-constexpr WorkSize kAnyLocalSize = {0, 0};
+constexpr WorkSize kAnyLocalSize = {0, 0, 0};
 
 // The first failure of a run is kept, and later launches do nothing. So stages launch one kernel after the other
 // without a check, and whoever needs to know asks status().
 class OclEnv {
 public:
-    // Null, after logging why, when this device cannot run the merge: no OpenCL, or no kernel pack made for it.
-    static std::unique_ptr<OclEnv> OclEnvCreate();
+    // Null, after logging why, when this device cannot serve: no OpenCL, or no kernel pack made for it. The
+    // programs whose names start with `group` are built at once; an empty name leaves them all to build_program.
+    static std::unique_ptr<OclEnv> OclEnvCreate(std::string_view group = "plexo/");
     ~OclEnv();
 
     OclEnv(const OclEnv&) = delete;
     OclEnv& operator=(const OclEnv&) = delete;
 
+    // Builds one program of the pack, unless it is there already. Its kernels are then known by their names and the
+    // suffix. False, after logging why, when the pack lacks it or the driver refuses it.
+    bool build_program(const std::string& name, const std::string& suffix);
+    bool has_kernel(const std::string& kernel) const { return kernels_.contains(kernel); }
+    // Work items that a group of this kernel may have.
+    int largest_group(const std::string& kernel) const;
+
     // Sets the arguments in order and enqueues the kernel. An OclMem passes its buffer; anything else is passed by
     // value and must have the type that the kernel declares (int, float, cl_float4, ...; an image as cl_mem).
     // `launcher` names the operation in error messages.
     template <class... Arguments>
-    void launch(const char* kernel, const char* launcher, WorkSize global, WorkSize local,
+    void launch(const std::string& kernel, const char* launcher, WorkSize global, WorkSize local,
                 const Arguments&... arguments) {
         cl_kernel handle = begin_launch(kernel);
         if (handle == nullptr) return;
@@ -63,10 +72,11 @@ public:
 private:
     OclEnv() = default;
     bool open();
-    bool build_programs(const KernelPack& pack);
-    bool Ocl_BuildProgram(const PackedProgram& packed);
+    bool build_programs(std::string_view group);
+    bool Ocl_BuildProgram(const PackedProgram& packed, const std::string& suffix);
 
-    cl_kernel begin_launch(const char* kernel);
+    cl_kernel begin_launch(const std::string& kernel);
+    std::size_t largest_group(cl_kernel kernel) const;
     bool takes_local_size(cl_kernel kernel, WorkSize global, WorkSize local) const;
     void enqueue(cl_kernel kernel, const char* launcher, cl_int argument_status, WorkSize global, WorkSize local);
     cl_int set_argument(cl_kernel kernel, cl_uint index, const OclMem& memory);
@@ -78,7 +88,7 @@ private:
     Device device_;
     cl_context context_ = nullptr;
     cl_command_queue queue_ = nullptr;
-    std::vector<cl_program> programs_;
+    std::map<std::string, cl_program> programs_;
     std::unordered_map<std::string, cl_kernel> kernels_;
     cl_int status_ = CL_SUCCESS;
 };

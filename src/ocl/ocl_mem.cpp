@@ -86,6 +86,28 @@ OclMem OclMem::create_with_image(OclEnv& env, int rows, int cols) {
     return result;
 }
 
+OclMem OclMem::create_image_array(OclEnv& env, int layers, int rows, int cols, bool half) {
+    if (env.failed()) return {};
+    OclMem result = with_geometry(rows, cols, cols, Elem::kF32);
+    const std::size_t texel = 4 * (half ? sizeof(cl_half) : sizeof(cl_float));
+    auto memory = std::make_shared<Memory>(env.api(), texel * cols * rows * layers);
+    const cl_image_format format = {CL_RGBA, static_cast<cl_channel_type>(half ? CL_HALF_FLOAT : CL_FLOAT)};
+    cl_image_desc shape = {};
+    shape.image_type = CL_MEM_OBJECT_IMAGE2D_ARRAY;
+    shape.image_width = static_cast<std::size_t>(cols);
+    shape.image_height = static_cast<std::size_t>(rows);
+    shape.image_array_size = static_cast<std::size_t>(layers);
+    cl_int status = CL_SUCCESS;
+    memory->image = env.api().clCreateImage(env.context(), CL_MEM_READ_WRITE | CL_MEM_ALLOC_HOST_PTR, &format, &shape,
+                                            nullptr, &status);
+    if (memory->image == nullptr) {
+        env.report("ERR:CL_MEMORY_TYPE_IMAGE_ARRAY", status);
+        return {};
+    }
+    result.memory_ = std::move(memory);
+    return result;
+}
+
 void OclMem::update_image(OclEnv& env) const {
     if (env.failed() || memory_ == nullptr || !memory_->image_apart) return;
     const std::size_t origin[3] = {};

@@ -33,6 +33,9 @@ public:
     // The same memory seen as a 2-D image too, of `cols` pixels with four 16-bit channels; pitch counts channels.
     static OclMem create_with_image(OclEnv& env, int rows, int cols);
 
+    // An array of images with four elements a texel, without a buffer behind it. `cols` counts texels.
+    static OclMem create_image_array(OclEnv& env, int layers, int rows, int cols, bool half);
+
     // Lets the image show what kernels wrote to the buffer; devices without images over buffers need a copy for it.
     void update_image(OclEnv& env) const;
 

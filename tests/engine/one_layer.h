@@ -124,6 +124,13 @@ public:
         return *reinterpret_cast<Record*>(parameters_.data());
     }
 
+    // Where the layer runs; with `half`, its tensors have 16 bits.
+    OneLayer& on(std::uint32_t runner, bool half = false) {
+        runner_ = runner;
+        half_ = half;
+        return *this;
+    }
+
     // The code of the create, shape inference or run that failed. Throws when the writer refuses the layer.
     std::uint32_t run_code() {
         std::vector<std::vector<std::uint8_t>> results;
@@ -173,7 +180,7 @@ private:
     }
 
     Model build() {
-        NetWriter writer;
+        NetWriter writer(runner_, half_);
         std::vector<std::uint32_t> inputs;
         std::vector<std::uint32_t> outputs;
         for (const Operand& operand : inputs_) inputs.push_back(writer.input(operand.form));
@@ -206,6 +213,8 @@ private:
     }
 
     KelN_OpType type_;
+    std::uint32_t runner_ = kRunnerCpu;
+    bool half_ = false;
     std::vector<TensorForm> outputs_;
     std::vector<Operand> inputs_, constants_;
     std::vector<std::uint8_t> parameters_;

@@ -36,10 +36,16 @@ bool feeds_all(const onnx::GraphProto& graph) {
     return operators.count(graph.node(graph.node_size() - 1).op_type()) != 0;
 }
 
-class OnnxTest : public ::testing::TestWithParam<std::string> {};
+struct Listed {
+    std::string test;
+    std::uint32_t runner;
+};
+void PrintTo(const Listed& listed, std::ostream* out) { *out << listed.test; }
+
+class OnnxTest : public ::testing::TestWithParam<Listed> {};
 
 TEST_P(OnnxTest, GivesTheExpectedOutputs) {
-    const std::string folder = ONNX_TESTS + GetParam();
+    const std::string folder = ONNX_TESTS + GetParam().test;
     const onnx::ModelProto model = read_model(folder);
     for (const auto& node : model.graph().node())
         if (node.op_type() != "Constant" && find_operator(node.op_type()) == nullptr)
@@ -62,7 +68,7 @@ TEST_P(OnnxTest, GivesTheExpectedOutputs) {
 
     PackedNet packed;
     try {
-        packed = pack(Graph(model, constants), {});
+        packed = pack(Graph(model, constants), {GetParam().runner});
     } catch (const MissingOperator& error) {
         GTEST_SKIP() << error.what();
     }
@@ -83,12 +89,21 @@ TEST_P(OnnxTest, GivesTheExpectedOutputs) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Listed, OnnxTest, ::testing::ValuesIn(listed_tests()), [](const auto& test) {
-    std::string name = test.param;
+std::vector<Listed> on(std::uint32_t runner) {
+    std::vector<Listed> all;
+    for (const std::string& test : listed_tests()) all.push_back({test, runner});
+    return all;
+}
+
+std::string name_of(const ::testing::TestParamInfo<Listed>& info) {
+    std::string name = info.param.test;
     std::replace_if(
         name.begin(), name.end(), [](char c) { return std::isalnum(static_cast<unsigned char>(c)) == 0; }, '_');
     return name;
-});
+}
+
+INSTANTIATE_TEST_SUITE_P(Processor, OnnxTest, ::testing::ValuesIn(on(kRunnerCpu)), name_of);
+INSTANTIATE_TEST_SUITE_P(Gpu, OnnxTest, ::testing::ValuesIn(on(kRunnerOpenCl)), name_of);
 
 } // namespace
 } // namespace nyxe::tools

@@ -3,7 +3,8 @@
 //   kernelpack PACK SOURCES
 //
 // SOURCES has one folder for each user of the GPU: its *.cl files become one program each, its *.clh files can be
-// included, and its file `options` holds the compiler options.
+// included, and its file `options` holds the compiler options. Kernels over tensors, in folders with a tensor.clh,
+// become one program for each form in which tensors are kept.
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -11,7 +12,11 @@
 #include <iterator>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
+
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "ocl/api.h"
 #include "ocl/device.h"
@@ -27,12 +32,25 @@ std::string read_text(const fs::path& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-std::vector<fs::path> sources_below(const fs::path& root) {
+struct Job {
+    fs::path source;
+    nyxe::ocl::TensorForm form;
+};
+
+std::vector<Job> jobs_below(const fs::path& root, const nyxe::ocl::Device& device) {
     std::vector<fs::path> sources;
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root))
         if (entry.path().extension() == ".cl") sources.push_back(entry.path());
     std::sort(sources.begin(), sources.end());
-    return sources;
+    std::vector<Job> jobs;
+    for (const fs::path& source : sources) {
+        if (!fs::exists(source.parent_path() / "tensor.clh")) {
+            jobs.push_back({source, {}});
+            continue;
+        }
+        for (const nyxe::ocl::TensorForm& form : nyxe::ocl::tensor_forms(device)) jobs.push_back({source, form});
+    }
+    return jobs;
 }
 
 class Compiler {
@@ -44,11 +62,13 @@ public:
     Compiler(const Compiler&) = delete;
     Compiler& operator=(const Compiler&) = delete;
 
-    std::optional<PackedProgram> compile(const fs::path& source) {
+    std::optional<PackedProgram> compile(const Job& job) {
+        const fs::path& source = job.source;
         PackedProgram packed;
-        packed.name = source.parent_path().filename().string() + "/" + source.stem().string();
+        packed.name = source.parent_path().filename().string() + "/" + source.stem().string() + job.form.suffix();
         packed.options = read_text(source.parent_path() / "options");
         while (!packed.options.empty() && packed.options.back() == '\n') packed.options.pop_back();
+        packed.options += job.form.options();
         if (device_.vendor == nyxe::ocl::Vendor::kArm) packed.options += " -cl-arm-non-uniform-work-group-size";
 
         const std::string text = read_text(source);
@@ -95,6 +115,56 @@ private:
     cl_context context_ = nullptr;
 };
 
+// Every `step`th job from `first` on. Drivers compile one program after the other, so each share has a process.
+bool compile_share(const std::string& pack, const fs::path& sources, std::size_t first, std::size_t step) {
+    const auto api = nyxe::ocl::load_library();
+    if (api == nullptr) return false;
+    const nyxe::ocl::Device device = nyxe::ocl::choose_device(*api);
+    if (!device) return false;
+
+    Compiler compiler(*api, device);
+    std::vector<PackedProgram> programs;
+    const std::vector<Job> jobs = jobs_below(sources, device);
+    for (std::size_t i = first; i < jobs.size(); i += step) {
+        std::optional<PackedProgram> program = compiler.compile(jobs[i]);
+        if (!program) {
+            std::fprintf(stderr, "%s does not compile.\n", jobs[i].source.c_str());
+            return false;
+        }
+        programs.push_back(std::move(*program));
+    }
+    return nyxe::ocl::KernelPack::write(pack, device, programs);
+}
+
+bool compile_shares(const std::vector<std::string>& packs, const fs::path& sources) {
+    std::vector<pid_t> workers;
+    for (std::size_t i = 0; i < packs.size(); ++i) {
+        const pid_t worker = fork();
+        if (worker == 0) _exit(compile_share(packs[i], sources, i, packs.size()) ? 0 : 1);
+        workers.push_back(worker);
+    }
+    bool complete = true;
+    for (const pid_t worker : workers) {
+        int status = 1;
+        complete = worker > 0 && waitpid(worker, &status, 0) == worker && status == 0 && complete;
+    }
+    return complete;
+}
+
+bool join(const std::vector<std::string>& packs, const std::string& all) {
+    const auto api = nyxe::ocl::load_library();
+    if (api == nullptr) return false;
+    const nyxe::ocl::Device device = nyxe::ocl::choose_device(*api);
+    std::vector<PackedProgram> programs;
+    for (const std::string& pack : packs) {
+        const auto part = nyxe::ocl::KernelPack::load(pack, device);
+        if (part == nullptr) return false;
+        programs.insert(programs.end(), part->programs().begin(), part->programs().end());
+    }
+    std::sort(programs.begin(), programs.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
+    return nyxe::ocl::KernelPack::write(all, device, programs);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -102,24 +172,13 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "Usage: %s PACK SOURCES\n", argv[0]);
         return 2;
     }
-    const auto api = nyxe::ocl::load_library();
-    if (api == nullptr) return 1;
-    const nyxe::ocl::Device device = nyxe::ocl::choose_device(*api);
-    if (!device) return 1;
-
-    Compiler compiler(*api, device);
-    std::vector<PackedProgram> programs;
-    for (const fs::path& source : sources_below(argv[2])) {
-        std::optional<PackedProgram> program = compiler.compile(source);
-        if (!program) {
-            std::fprintf(stderr, "%s does not compile.\n", source.c_str());
-            return 1;
-        }
-        programs.push_back(std::move(*program));
-    }
-    if (!nyxe::ocl::KernelPack::write(argv[1], device, programs)) {
+    std::vector<std::string> shares(std::max(1u, std::thread::hardware_concurrency()));
+    for (std::size_t i = 0; i < shares.size(); ++i) shares[i] = std::string(argv[1]) + "." + std::to_string(i);
+    bool complete = compile_shares(shares, argv[2]);
+    if (complete && !join(shares, argv[1])) {
         std::fprintf(stderr, "%s cannot be written.\n", argv[1]);
-        return 1;
+        complete = false;
     }
-    return 0;
+    for (const std::string& share : shares) fs::remove(share);
+    return complete ? 0 : 1;
 }

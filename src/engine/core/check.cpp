@@ -10,6 +10,7 @@
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 #include "engine/core/runner.h"
+#include "engine/opencl/planner.h"
 
 namespace nyxe {
 namespace {
@@ -178,7 +179,7 @@ private:
         extents_.pop_back();
         const std::uint32_t wanted = net_.runner_type == kRunnerOpenCl ? kOpenClPlannerId : kCpuPlannerId;
         if (record == nullptr || record->id != wanted || !object(net_.planner, record->object_size)) return false;
-        return wanted != kCpuPlannerId || plan();
+        return wanted == kCpuPlannerId ? plan() : gpu_plan();
     }
 
     // Every tensor's block lies in the workspace and holds its shape. What it may grow to is noted in the tensor.
@@ -198,6 +199,18 @@ private:
             if (start % 8 != 0 || !in_workspace(start, tensor.capacity)) return false;
         }
         return true;
+    }
+
+    // Every tensor has a block, and every block a description.
+    bool gpu_plan() {
+        const KelN_U32Array& blocks = net_.at<KelN_CL_MemPlanner>(net_.planner).blocks;
+        if (!array(blocks)) return false;
+        for (std::uint32_t i = 0; i < blocks.count; ++i)
+            if (!object(net_.element(blocks, i), sizeof(KelN_Tensor))) return false;
+        return std::all_of(between_.begin(), between_.end(), [&](std::uint32_t offset) {
+            const std::uint32_t block = net_.at<KelN_Tensor>(offset).block;
+            return block != 0 && block <= blocks.count;
+        });
     }
 
     bool extension_fields() {

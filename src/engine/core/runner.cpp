@@ -5,6 +5,7 @@ namespace nyxe {
 const KelN_RunnerOps* qubo_find_runner(std::uint32_t type) {
     switch (type) {
     case kRunnerCpu: return &cpu_runner();
+    case kRunnerOpenCl: return &opencl_runner();
     default: return nullptr;
     }
 }
@@ -12,6 +13,7 @@ const KelN_RunnerOps* qubo_find_runner(std::uint32_t type) {
 KelN_Device* qubo_find_device(std::uint32_t type) {
     switch (type) {
     case kRunnerCpu: return &kCpuDevice;
+    case kRunnerOpenCl: return &kOpenClDevice;
     default: return nullptr;
     }
 }

@@ -75,7 +75,8 @@ struct KelN_Device {
 KelN_Device* qubo_find_device(std::uint32_t type);
 
 const KelN_RunnerOps& cpu_runner();
-extern KelN_Device kCpuDevice;
+const KelN_RunnerOps& opencl_runner();
+extern KelN_Device kCpuDevice, kOpenClDevice;
 
 // Whether an environment of this processor belongs to layers of this operator.
 bool is_cpu_environment(KelN_OpType type, std::uint32_t id);

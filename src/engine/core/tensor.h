@@ -9,6 +9,13 @@
 
 namespace nyxe {
 
+// A float of 16 bits. Compilers do not agree on its name.
+#if defined(__clang__) || defined(__aarch64__)
+using Half = __fp16;
+#else
+using Half = _Float16;
+#endif
+
 // Distances in elements. 4-byte types pad their planes and pack their rows, smaller ones the other way round; in the
 // five-dimensional layout rows are padded for every type.
 struct TensorStrides {

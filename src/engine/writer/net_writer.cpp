@@ -31,8 +31,8 @@ std::string layer_name(KelN_Net& net, std::uint32_t layer) {
     return record != nullptr ? record->name : "unknown";
 }
 
-NetWriter::NetWriter(std::uint32_t runner)
-    : arena_(new std::uint8_t[kArena]), net_(reinterpret_cast<KelN_Net*>(arena_.get())),
+NetWriter::NetWriter(std::uint32_t runner, bool half)
+    : half_(half), arena_(new std::uint8_t[kArena]), net_(reinterpret_cast<KelN_Net*>(arena_.get())),
       weights_(sizeof(KelN_WeightsHeader)) {
     std::memset(arena_.get(), 0, kHeader);
     net_->image_size = kArena;
@@ -79,6 +79,7 @@ std::uint32_t NetWriter::new_tensor(const TensorForm& form) {
 
 std::uint32_t NetWriter::tensor(const TensorForm& form) {
     const std::uint32_t offset = new_tensor(form);
+    if (half_ && form.type == kF32) tensor_at(offset).type = kF16;
     append(net_->tensors, offset);
     return offset;
 }
@@ -111,13 +112,20 @@ std::uint32_t NetWriter::input(const TensorForm& form) {
 
 void NetWriter::output(std::uint32_t tensor) {
     auto& io = parameters<KelN_IOLayer>(layer(KelN_OpType::Output, {&tensor, 1}, {}));
-    io.type = tensor_at(tensor).type;
+    io.type = tensor_at(tensor).type == kF16 ? std::uint32_t{kF32} : tensor_at(tensor).type;
     io.layout = tensor_at(tensor).layout;
 }
 
 std::uint32_t NetWriter::constant(std::uint32_t layer, const TensorForm& form, const void* data) {
     const std::uint32_t made = new_tensor(form);
     KelN_Tensor& tensor = tensor_at(made);
+    std::vector<Half> halves;
+    if (half_ && form.type == kF32) {
+        const auto* values = static_cast<const float*>(data);
+        halves.assign(values, values + tensor_bytes(tensor) / sizeof(float));
+        tensor.type = kF16;
+        data = halves.data();
+    }
     const auto bytes = static_cast<std::size_t>(tensor_bytes(tensor));
     weights_.resize((weights_.size() + kWeightsStep - 1) / kWeightsStep * kWeightsStep);
     if (weights_.size() + bytes > INT32_MAX) fail("the weights exceed two gigabytes");
@@ -170,9 +178,18 @@ void NetWriter::plan_scratch(const LayerCall& call) {
     KelN_MemPlanner_FreeBlock(*net_, net_->planner, words[1], static_cast<std::uint32_t>(bytes));
 }
 
+// Tensors lie in the GPU's memory. The workspace keeps the way there, and from byte 128 on three lists of layers for
+// the selection of inputs and outputs.
+void NetWriter::plan_gpu_workspace() {
+    const std::uint32_t layers = net_->inputs.count + net_->middle.count + net_->outputs.count;
+    net_->workspace_size = 128 + 3 * ((layers * 4 + 127) / 128 * 128);
+    if (!KelN_FreeList_Init(*net_, net_->workspace_list, 8, 0xC0000000)) checked(0);
+}
+
 void NetWriter::plan_memory() {
     net_->device->operations->create_planner(*net_->device, *net_, &net_->planner);
     checked(net_->planner);
+    if (net_->runner_type == kRunnerOpenCl) return plan_gpu_workspace();
     std::map<std::uint32_t, std::uint32_t> last_user; // by tensor
     for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
         for (std::uint32_t i = 0; i < call.outputs(); ++i) last_user[net_->offset_of(&call.output(i))] = call.offset;

@@ -39,7 +39,8 @@ struct MissingOperator : std::runtime_error {
 // Layers are added in the order in which they run. Tensors and layers are named by their offset in the image.
 class NetWriter {
 public:
-    explicit NetWriter(std::uint32_t runner = kRunnerCpu);
+    // With `half`, tensors and weights that are given as floats have 16 bits in the net; its callers keep theirs.
+    explicit NetWriter(std::uint32_t runner = kRunnerCpu, bool half = false);
 
     // An input of the net, and the tensor that holds it.
     std::uint32_t input(const TensorForm& form);
@@ -69,9 +70,11 @@ private:
     std::uint32_t new_tensor(const TensorForm& form);
     void create_environments();
     void plan_memory();
+    void plan_gpu_workspace();
     void plan_scratch(const LayerCall& call);
     std::uint32_t plan_block(std::uint64_t bytes);
 
+    bool half_;
     std::unique_ptr<std::uint8_t[]> arena_;
     KelN_Net* net_;
     std::vector<std::uint8_t> weights_;

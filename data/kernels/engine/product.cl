@@ -1,0 +1,79 @@
+// Sums of products along an axis: fully connected layers and products of matrices.
+#include "tensor.clh"
+
+#include "activation.clh"
+#include "group.clh"
+
+// The whole input, or a channel of it, becomes one element for each output channel. A group of work items makes one.
+kernel void kernel_inner_product_axis_chw(Source in, Shape in_shape, Target out, Shape out_shape, Constants weights,
+                                          Constants biases, Constants slopes, int by_channel, Activation activation) {
+    local float shared[MOST_IN_GROUP];
+    const int channel = get_group_id(1), batch = get_group_id(2);
+    const int planes = by_channel ? 1 : in_shape.channels;
+    const int first = batch * in_shape.channels + (by_channel ? channel : 0);
+    const int vectors = (in_shape.width + LANES - 1) / LANES;
+    Constants weight = weights + (long)channel * planes * in_shape.height * in_shape.width;
+    Lanes sum = 0;
+    for (int i = get_local_id(0); i < vectors * in_shape.height * planes; i += get_local_size(0)) {
+        const int x = i % vectors * LANES, row = i / vectors;
+        const Lanes v = load(in, in_shape, x, row % in_shape.height, first + row / in_shape.height);
+        sum +=
+            select((Lanes)0, v * READ_FLOATS(LANES, weight + row * in_shape.width + x), columns_there(1, in_shape, x));
+    }
+    const float all = group_sum(shared, sum_lanes(sum)) + bias_of(biases, channel);
+    if (get_local_id(0) == 0)
+        store(out, out_shape, 0, 0, batch * out_shape.channels + channel, activate(activation, slopes, channel, all));
+}
+
+// The same for each row on its own.
+kernel void kernel_inner_product_axis_w(Source in, Shape in_shape, Target out, Shape out_shape, Constants weights,
+                                        Constants biases, Constants slopes, Activation activation) {
+    HERE;
+    Lanes sum[LANES];
+    for (int i = 0; i < LANES; ++i) sum[i] = 0;
+    for (int k = 0; k < in_shape.width; k += LANES) {
+        const Lanes v = select((Lanes)0, load(in, in_shape, k, y, plane), columns_there(1, in_shape, k));
+        EACH(i, LANES)
+        sum[i] =
+            fma(v, READ_FLOATS(LANES, weights + (long)min(x + i, out_shape.width - 1) * in_shape.width + k), sum[i]);
+    }
+#define TOTAL(i) (sum_lanes(sum[i]) + bias_of(biases, min(x + i, out_shape.width - 1)))
+    store(out, out_shape, x, y, plane,
+          activate(activation, slopes, channel_of(out_shape, plane), EACH_LANE(Lanes, TOTAL)));
+}
+
+// Each plane is a matrix. MATMUL_ROWS rows of the result share what is read of the second one.
+__attribute__((noinline)) void multiply(int x, int y, int plane, Source first, Shape first_shape, Source second,
+                                        Shape second_shape, Target out, Shape out_shape, Constants slopes,
+                                        Activation activation) {
+    const int batch = plane / out_shape.channels, channel = plane % out_shape.channels;
+    const int a = min(batch, first_shape.batches - 1) * first_shape.channels + min(channel, first_shape.channels - 1);
+    const int b =
+        min(batch, second_shape.batches - 1) * second_shape.channels + min(channel, second_shape.channels - 1);
+    Lanes sum[MATMUL_ROWS];
+    EACH(r, MATMUL_ROWS) sum[r] = 0;
+    for (int k = 0; k < first_shape.width; ++k) {
+        const Lanes v = load(second, second_shape, x, k, b);
+        EACH(r, MATMUL_ROWS)
+        sum[r] = fma(v, (Lanes)load1(first, first_shape, k, min(y + r, first_shape.height - 1), a), sum[r]);
+    }
+    EACH(r, MATMUL_ROWS)
+    if (y + r < out_shape.height) store(out, out_shape, x, y + r, plane, activate(activation, slopes, channel, sum[r]));
+}
+
+kernel void kernel_matmul_axis_w(Source first, Shape first_shape, Source second, Shape second_shape, Target out,
+                                 Shape out_shape, Constants slopes, Activation activation) {
+    multiply(get_global_id(0) * LANES, get_global_id(1) * MATMUL_ROWS, get_global_id(2), first, first_shape, second,
+             second_shape, out, out_shape, slopes, activation);
+}
+
+// The first operand is a vector along the channels; the product lies along the row.
+kernel void kernel_matmul_axis_c(Source first, Shape first_shape, Source second, Shape second_shape, Target out,
+                                 Shape out_shape, Constants slopes, Activation activation) {
+    HERE;
+    Lanes sum = 0;
+    for (int k = 0; k < first_shape.channels; ++k)
+        sum = fma(load(second, second_shape, x, k, 0),
+                  (Lanes)load1(first, first_shape, 0, 0, plane * first_shape.channels + k), sum);
+    store(out, out_shape, x, y, plane, activate(activation, slopes, 0, sum));
+}

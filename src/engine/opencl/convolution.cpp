@@ -1,0 +1,167 @@
+#include "engine/opencl/operators.h"
+
+namespace nyxe::gpu {
+namespace {
+
+int number(std::uint32_t value) { return static_cast<int>(value); }
+
+// Borders other than zeros are made by a kernel of their own, around a copy of the input.
+struct Border {
+    int mode;
+    float value;
+    int left, right, top, bottom, front, back;
+
+    bool needs_copy() const {
+        return (left | right | top | bottom | front | back) != 0 && (mode != PADDING_CONSTANT || value != 0);
+    }
+};
+
+std::uint32_t add_border(const OperatorCall& call, const Border& border, KelN_Tensor& padded) {
+    const KelN_Tensor& in = call.input();
+    padded = in;
+    padded.shape[kW] += border.left + border.right;
+    padded.shape[kH] += border.top + border.bottom;
+    padded.shape[kD] += border.front + border.back;
+    if (!keep_tensor(call, padded)) return kNetTooSmall;
+    return launch(call, "padding", items(call, padded), 0, in, padded, border.mode, border.value, border.left,
+                  border.top, border.front, 0, 0);
+}
+
+// `groups` is the number of the layer's groups, `outputs` that of channels that they make together.
+bool weights_fit(const OperatorCall& call, std::uint32_t groups, std::uint64_t taps, bool has_bias) {
+    const std::uint32_t inputs = call.input().shape[kC], outputs = call.output().shape[kC];
+    return groups > 0 && inputs % groups == 0 && outputs % groups == 0 &&
+           constant_elements(call, 0) >= std::uint64_t{outputs} * (inputs / groups) * taps &&
+           (!has_bias || constant_elements(call, 1) >= outputs);
+}
+
+std::uint32_t convolve(const OperatorCall& call, Convolution how, const Border& border, std::uint32_t activation,
+                       bool has_bias) {
+    const KelN_Tensor& out = call.output();
+    if (!weights_fit(call, how.groups, std::uint64_t{1} * how.kernel_depth * how.kernel_height * how.kernel_width,
+                     has_bias) ||
+        how.stride_width < 1 || how.stride_height < 1 || how.stride_depth < 1)
+        return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the convolution.");
+    KelN_Tensor padded;
+    const bool copies = border.needs_copy();
+    if (copies) {
+        if (const std::uint32_t result = add_border(call, border, padded); result != kNetOk) return result;
+        how.left = how.top = how.front = 0;
+    }
+    const int outputs = number(out.shape[kC]) / how.groups;
+    ocl::WorkSize size = items(call, out, outputs == 1 ? DEPTHWISE_ROWS : CONV_ROWS);
+    size.z = (outputs + CONV_OUTPUTS - 1) / CONV_OUTPUTS * how.groups * number(out.shape[kN] * out.shape[kD]);
+    const char* kernel = outputs == 1 ? "conv_depthwise" : how.stride_width == 1 ? "conv_stride1" : "conv";
+    return launch(call, kernel, size, 0, copies ? padded : call.input(), out, Constant{0}, bias(has_bias), slopes(call),
+                  how, activation_of(activation));
+}
+
+} // namespace
+
+std::uint32_t run_convolution(const OperatorCall& call) {
+    const auto& conv = call.layer<KelN_ConvLayer>();
+    const Convolution how = {1,
+                             number(conv.kernel_h),
+                             number(conv.kernel_w),
+                             1,
+                             number(conv.stride_h),
+                             number(conv.stride_w),
+                             1,
+                             number(conv.dilation_h),
+                             number(conv.dilation_w),
+                             0,
+                             conv.pad_top,
+                             conv.pad_left,
+                             number(conv.groups)};
+    return convolve(call, how,
+                    {number(conv.border_type), conv.border_value, conv.pad_left, conv.pad_right, conv.pad_top,
+                     conv.pad_bottom, 0, 0},
+                    conv.activation, conv.has_bias != 0);
+}
+
+std::uint32_t run_convolution_3d(const OperatorCall& call) {
+    constexpr int kModes[] = {PADDING_CONSTANT, PADDING_REPLICATE, PADDING_REFLECT, PADDING_SYMMETRIC};
+    const auto& conv = call.layer<KelN_Conv3DLayer>();
+    if (conv.border_type > 3) return kNetInvalid;
+    const Convolution how = {number(conv.kernel_d),
+                             number(conv.kernel_h),
+                             number(conv.kernel_w),
+                             number(conv.stride_d),
+                             number(conv.stride_h),
+                             number(conv.stride_w),
+                             number(conv.dilation_d),
+                             number(conv.dilation_h),
+                             number(conv.dilation_w),
+                             conv.pad_front,
+                             conv.pad_top,
+                             conv.pad_left,
+                             number(conv.groups)};
+    return convolve(call, how,
+                    {kModes[conv.border_type], conv.border_value, conv.pad_left, conv.pad_right, conv.pad_top,
+                     conv.pad_bottom, conv.pad_front, conv.pad_back},
+                    conv.activation, conv.has_bias != 0);
+}
+
+std::uint32_t run_deconvolution(const OperatorCall& call) {
+    const auto& conv = call.layer<KelN_DeConvLayer>();
+    const KelN_Tensor& out = call.output();
+    const Deconvolution how = {number(conv.kernel_h),   number(conv.kernel_w),   number(conv.stride_h),
+                               number(conv.dilation_h), number(conv.dilation_w), conv.pad_top,
+                               conv.pad_left,           number(conv.groups)};
+    const char* kernel = conv.stride_w == 1   ? "deconv_stride1"
+                         : conv.stride_w == 2 ? "deconv_stride2"
+                         : conv.stride_w == 3 ? "deconv_stride3"
+                         : conv.stride_w == 4 ? "deconv_stride4"
+                         : conv.stride_w == 8 ? "deconv_stride8"
+                                              : nullptr;
+    if (kernel == nullptr || conv.stride_h < 1)
+        return KELN_FAIL(kNetUnsupported, "Error: no deconvolution with stride %u on the GPU.", conv.stride_w);
+    if (!weights_fit(call, conv.groups, std::uint64_t{conv.kernel_h} * conv.kernel_w, conv.has_bias != 0))
+        return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the deconvolution.");
+    std::uint32_t activation;
+    std::memcpy(&activation, conv.activation, sizeof(activation));
+
+    const int piece = gpu_of(call.net).lanes() * number(conv.stride_w);
+    const int outputs = number(out.shape[kC]) / how.groups;
+    const ocl::WorkSize size = {(number(out.shape[kW]) + piece - 1) / piece, number(out.shape[kH]),
+                                (outputs + DECONV_OUTPUTS - 1) / DECONV_OUTPUTS * how.groups * number(out.shape[kN])};
+    return launch(call, kernel, size, 0, call.input(), out, Constant{0}, bias(conv.has_bias != 0), slopes(call), how,
+                  activation_of(activation));
+}
+
+// For kernels of three by three, step 1 and zeros around the input. Each batch goes through on its own.
+std::uint32_t run_winograd(const OperatorCall& call) {
+    const auto& conv = call.layer<KelN_ConvLayer>();
+    const KelN_Tensor& in = call.input();
+    const KelN_Tensor& out = call.output();
+    if (conv.kernel_h != 3 || conv.kernel_w != 3 || conv.stride_h != 1 || conv.stride_w != 1 || conv.dilation_h != 1 ||
+        conv.dilation_w != 1 || conv.groups != 1 || conv.border_type != kBorderConstant || conv.border_value != 0)
+        return KELN_FAIL(kNetUnsupported, "Error: this convolution has no fast form.");
+    if (!weights_fit(call, 1, 9, conv.has_bias != 0)) return kNetInvalid;
+
+    GpuNet& gpu = gpu_of(call.net);
+    const int inputs = number(in.shape[kC]), outputs = number(out.shape[kC]);
+    const int across = (number(out.shape[kW]) + 3) / 4, down = (number(out.shape[kH]) + 3) / 4;
+    const int count = (across * down + gpu.lanes() - 1) / gpu.lanes() * gpu.lanes();
+    bool fresh = false;
+    const ocl::OclMem* kernels = keep_floats(call, 0, std::uint64_t{36} * outputs * inputs, &fresh);
+    const ocl::OclMem* tiles = keep_floats(call, 1, std::uint64_t{36} * inputs * count);
+    const ocl::OclMem* products = keep_floats(call, 2, std::uint64_t{36} * outputs * count);
+    if (kernels == nullptr || tiles == nullptr || products == nullptr) return kNetTooSmall;
+    if (fresh) launch(call, "winograd_4x4_3x3_step0", {inputs, outputs}, 0, Constant{0}, *kernels, inputs, outputs);
+    std::uint32_t result = kNetOk;
+    for (int n = 0; n < number(in.shape[kN]) && result == kNetOk; ++n) {
+        launch(call, "winograd_4x4_3x3_step1", {across * down, inputs}, 0, in, *tiles, conv.pad_left, conv.pad_top,
+               across, count, n * inputs);
+        launch(call, "winograd_4x4_3x3_step2",
+               {count / gpu.lanes(), (outputs + WINOGRAD_OUTPUTS - 1) / WINOGRAD_OUTPUTS, 36}, 0, *tiles, *kernels,
+               *products, inputs, outputs, count);
+        ocl::WorkSize size = items(call, out, 4);
+        size.z = outputs;
+        result = launch(call, "winograd_4x4_3x3_step3", size, 0, *products, out, bias(conv.has_bias != 0), slopes(call),
+                        n * outputs, across, count, activation_of(conv.activation));
+    }
+    return result;
+}
+
+} // namespace nyxe::gpu

@@ -1,0 +1,77 @@
+// Gives the layers of a net that is being built their environments on the GPU.
+#include <algorithm>
+#include <iterator>
+
+#include "engine/core/memory.h"
+#include "engine/core/net.h"
+#include "engine/core/runner.h"
+#include "engine/opencl/planner.h"
+
+namespace nyxe {
+namespace {
+
+using Op = KelN_OpType;
+
+struct EnvironmentOf {
+    Op type;
+    std::uint32_t id;
+};
+
+// clang-format off
+constexpr EnvironmentOf kEnvironments[] = {
+    {Op::Output, 125}, {Op::Input, 124}, {Op::Conv, 123}, {Op::Pooling, 126}, {Op::ReLU, 128}, {Op::InnerProduct, 127},
+    {Op::Softmax, 129}, {Op::Permute, 281}, {Op::Flatten, 279}, {Op::Concat, 194}, {Op::Reshape, 285},
+    {Op::Sigmoid, 289}, {Op::Copy, 279}, {Op::Eltwise, 265}, {Op::PReLU, 282}, {Op::Slice, 290},
+    {Op::ChannelShuffle, 288}, {Op::UpSample, 293}, {Op::PriorBox, 283}, {Op::DeConv, 276}, {Op::ResizeBilinear, 286},
+    {Op::Scale, 287}, {Op::Padding3D, 732}, {Op::Transpose, 292}, {Op::Depth2Space, 277}, {Op::Space2Depth, 291},
+    {Op::ResizeNearestNeighbor, 303}, {Op::ReLU6, 284}, {Op::InstanceNorm, 280}, {Op::Reduction, 316},
+    {Op::NV21ToRGB, 609}, {Op::ShuffleChannelConcat, 643}, {Op::RGBToNV21, 610}, {Op::TanH, 296}, {Op::Clamp, 301},
+    {Op::Op47, 311}, {Op::Tile, 310}, {Op::Op49, 315}, {Op::HardSwish, 469}, {Op::Op53, 390}, {Op::MaxSelectNorm, 413},
+    {Op::UpSample3D, 447}, {Op::Conv3D, 448}, {Op::ConstExpand, 450}, {Op::EqualSelect, 462}, {Op::MaxSelect, 617},
+    {Op::StridedSlice, 795}, {Op::MathFunction, 794}, {Op::NormalizeNN, 832}, {Op::Padding, 733}, {Op::Crop, 889},
+    {Op::ELU, 876}, {Op::Op82, 678}, {Op::Batch2Space, 698}, {Op::Space2Batch, 699}, {Op::MatMul, 734},
+    {Op::ArgMax, 835}, {Op::Op105, 840}, {Op::GridSample, 872}, {Op::ArgMin, 873}, {Op::Gather, 888}, {Op::TopK, 887},
+    {Op::CostVolume, 953}, {Op::Op115, 908},
+};
+// clang-format on
+
+// The GPU has no bytes between layers, and no record of where a maximum came from.
+bool suits_gpu(const LayerCall& call, Op type) {
+    const auto is_float = [](const KelN_Tensor& tensor) { return tensor.type == kF32 || tensor.type == kF16; };
+    for (std::uint32_t i = 0; i < call.inputs(); ++i)
+        if (!is_float(call.input(i))) return false;
+    for (std::uint32_t i = 0; i < call.outputs(); ++i)
+        if (!is_float(call.output(i))) return false;
+    return type != Op::Pooling || call.outputs() == 1;
+}
+
+std::uint32_t create_environment(KelN_Device&, KelN_Net& net, std::uint32_t offset) {
+    if (offset == 0 || net.at<KelN_Layer>(offset).environment != 0) return kNetInvalid;
+    const LayerCall call{net, offset};
+    const KelN_LayerClass* layer = find_layer_class(call);
+    if (layer == nullptr) return kNetInvalid;
+    const auto found = std::find_if(std::begin(kEnvironments), std::end(kEnvironments),
+                                    [&](const EnvironmentOf& row) { return row.type == layer->type; });
+    if (found == std::end(kEnvironments) || !suits_gpu(call, layer->type)) return kNetTooSmall;
+    call.layer().environment = qubo_object_new(net, kIdBit | found->id);
+    return call.layer().environment != 0 ? kNetOk : kNetTooSmall;
+}
+
+std::uint32_t create_planner(KelN_Device&, KelN_Net& net, std::uint32_t* planner) {
+    if (plan_gpu_memory(net)) *planner = net.planner;
+    return kNetOk;
+}
+
+// The runner opens the GPU for each net and uploads all constants at once.
+std::uint32_t release(KelN_Device&) { return kNetOk; }
+std::uint32_t bind_memory(KelN_Device&, KelN_Net&, std::uint32_t) { return kNetOk; }
+void unbind_memory(KelN_Device&, KelN_Net& net, std::uint32_t constant) { net.at<KelN_Tensor>(constant).bound = 0; }
+
+constexpr KelN_DeviceOps kOperations = {
+    nullptr, release, bind_memory, unbind_memory, create_planner, create_environment, nullptr, nullptr};
+
+} // namespace
+
+constinit KelN_Device kOpenClDevice = {&kOperations, kRunnerOpenCl};
+
+} // namespace nyxe

@@ -1,0 +1,88 @@
+#include "engine/layers/elementwise.h"
+
+#include "engine/core/catalogue.h"
+#include "engine/opencl/operators.h"
+
+namespace nyxe::gpu {
+namespace {
+
+template <class... Arguments>
+std::uint32_t unary(const OperatorCall& call, const char* kernel, const Arguments&... more) {
+    return launch(call, kernel, items(call, call.output()), 0, call.input(), call.output(), more...);
+}
+
+// Whether a tensor can be repeated to the shape of another one. Channels may also serve as groups of equal size.
+bool spreads(const KelN_Tensor& tensor, const KelN_Tensor& out) {
+    for (const KelN_Axis axis : {kN, kH, kW, kD})
+        if (tensor.shape[axis] != out.shape[axis] && tensor.shape[axis] != 1) return false;
+    return out.shape[kC] % tensor.shape[kC] == 0;
+}
+
+} // namespace
+
+std::uint32_t run_sigmoid(const OperatorCall& call) { return unary(call, "sigmoid"); }
+std::uint32_t run_tanh(const OperatorCall& call) { return unary(call, "tanh"); }
+std::uint32_t run_softplus(const OperatorCall& call) { return unary(call, "softplus"); }
+std::uint32_t run_hard_swish(const OperatorCall& call) { return unary(call, "hardswish"); }
+std::uint32_t run_elu(const OperatorCall& call) { return unary(call, "elu", real(call, 8)); }
+std::uint32_t run_math_function(const OperatorCall& call) {
+    return unary(call, "math_function", number(call, 8), real(call, 9));
+}
+
+// ReLU and its like: of what is below zero the slope remains.
+std::uint32_t run_relu(const OperatorCall& call) {
+    const KelN_OpType type = find_layer_class(call)->type;
+    const float bound = type == KelN_OpType::ReLU6 ? 6 : activation_of(kNoActivation).bound;
+    const int slope_count = type == KelN_OpType::PReLU ? static_cast<int>(constant_elements(call, 0)) : 0;
+    if (type == KelN_OpType::PReLU && slope_count != 1 && slope_count < static_cast<int>(call.output().shape[kC]))
+        return KELN_FAIL(kNetInvalid, "Error: a PReLU has %d slopes.", slope_count);
+    return unary(call, "relu", Constant{0}, slope_count, bound);
+}
+
+std::uint32_t run_clamp(const OperatorCall& call) {
+    const std::uint32_t lower = call.constants() > 1 ? 1 : 0;
+    if (std::min(constant_elements(call, 0), constant_elements(call, lower)) < call.output().shape[kC])
+        return KELN_FAIL(kNetInvalid, "Error: a clamp has too few bounds.");
+    return unary(call, "clamp", Constant{0}, Constant{lower});
+}
+
+std::uint32_t run_scale(const OperatorCall& call) {
+    const std::uint32_t biases = call.constants() > 1 ? 1 : 0;
+    if (call.constants() == 0) return kNetInvalid;
+    const bool for_elements = call.constant(0).layout == kPlanar;
+    const std::uint64_t needed =
+        for_elements ? std::uint64_t{planes(call.input())} * call.input().shape[kH] * call.input().shape[kW]
+                     : call.input().shape[kC];
+    if (std::min(constant_elements(call, 0), constant_elements(call, biases)) < needed)
+        return KELN_FAIL(kNetInvalid, "Error: a scale has too few factors.");
+    return unary(call, "scale", Constant{0}, Constant{biases}, slopes(call), int{for_elements},
+                 activation_of(call.layer<KelN_ScaleLayer>().activation));
+}
+
+std::uint32_t run_equal_select(const OperatorCall& call) {
+    const KelN_Tensor& other = call.input(call.inputs() > 1 ? 1 : 0);
+    if (!std::equal(other.shape, other.shape + 5, call.output().shape)) return kNetInvalid;
+    return launch(call, "equal_select", items(call, call.output()), 0, call.input(), other, call.output());
+}
+
+// Two inputs at a time. Results in between take turns in two memories, as no kernel reads what it writes.
+std::uint32_t run_eltwise(const OperatorCall& call) {
+    const auto& layer = call.layer<KelN_EltwiseLayer>();
+    if (call.inputs() < 2 || layer.method > KelN_EltwiseLayer::kProductToo) return kNetInvalid;
+    KelN_Tensor so_far = call.input();
+    std::uint32_t result = kNetOk;
+    for (std::uint32_t i = 1; i < call.inputs() && result == kNetOk; ++i) {
+        const bool last = i + 1 == call.inputs();
+        KelN_Tensor out = call.output();
+        if (!last && !keep_tensor(call, out, i % 2)) return kNetTooSmall;
+        if (!spreads(so_far, out) || !spreads(call.input(i), out))
+            return KELN_FAIL(kNetInvalid, "Error: the shapes of element-wise inputs do not agree.");
+        result = launch(call, "eltwise", items(call, out), 0, so_far, call.input(i), out, slopes(call),
+                        static_cast<int>(layer.method % KelN_EltwiseLayer::kProductToo),
+                        activation_of(last ? layer.activation : std::uint32_t{kNoActivation}));
+        so_far = out;
+    }
+    return result;
+}
+
+} // namespace nyxe::gpu

@@ -1,0 +1,99 @@
+#include "engine/opencl/gpu_net.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "engine/core/net.h"
+
+namespace nyxe {
+namespace {
+
+constexpr std::uint64_t kSlack = 1024;                     // elements that kernels may read past the end of a buffer
+constexpr const char* kImageSwitch = "NYXE_TENSOR_IMAGES"; // for PoCL, which has buffers first but images too
+
+// Weights of 16 bits halve the file; on the GPU they are floats, which kernels need not convert each time.
+float value_at(const std::uint8_t* data, std::uint32_t type, std::uint64_t i) {
+    switch (type) {
+    case kF32: return reinterpret_cast<const float*>(data)[i];
+    case kF16: return static_cast<float>(reinterpret_cast<const Half*>(data)[i]);
+    case kI32: return static_cast<float>(reinterpret_cast<const std::int32_t*>(data)[i]);
+    case kU16: return reinterpret_cast<const std::uint16_t*>(data)[i];
+    default: return data[i];
+    }
+}
+
+std::uint64_t elements(const KelN_Tensor& tensor) { return tensor_bytes(tensor) / element_size(tensor.type); }
+
+} // namespace
+
+std::unique_ptr<GpuNet> GpuNet::create() {
+    std::unique_ptr<GpuNet> gpu(new GpuNet);
+    gpu->env_ = ocl::OclEnv::OclEnvCreate("");
+    if (gpu->env_ == nullptr) return nullptr;
+    const std::vector<ocl::TensorForm> forms = ocl::tensor_forms(gpu->env_->device());
+    gpu->images_ = forms.front().images || (forms.back().images && std::getenv(kImageSwitch) != nullptr);
+    gpu->lanes_ = (gpu->images_ ? forms.back() : forms.front()).lanes;
+    return gpu;
+}
+
+ocl::OclMem GpuNet::buffer(std::uint64_t elements, ocl::Elem element) {
+    if (elements + kSlack > INT32_MAX) return {};
+    return ocl::OclMem::OclMemCreate(*env_, 1, static_cast<int>(elements + kSlack), element);
+}
+
+TensorMemory GpuNet::tensor_memory(std::uint32_t type, std::uint32_t width, std::uint32_t height,
+                                   std::uint32_t planes) {
+    const std::uint64_t elements = std::uint64_t{row_elements(width)} * height * planes;
+    if (elements == 0 || elements > INT32_MAX) return {};
+    TensorMemory result{{}, row_elements(width), height, planes};
+    if (images_)
+        result.memory = ocl::OclMem::create_image_array(*env_, static_cast<int>(planes), static_cast<int>(height),
+                                                        static_cast<int>(result.width / 4), type == kF16);
+    else
+        result.memory = buffer(elements, type == kF16 ? ocl::Elem::kU16 : ocl::Elem::kF32);
+    return result;
+}
+
+bool GpuNet::holds(const KelN_Tensor& tensor) const {
+    const TensorMemory& memory = memory_of(tensor);
+    const std::uint64_t width = row_elements(tensor.shape[kW]), height = tensor.shape[kH], count = planes(tensor);
+    if (images_) return width <= memory.width && height <= memory.height && count <= memory.planes;
+    return width * height * count <= std::uint64_t{memory.width} * memory.height * memory.planes;
+}
+
+bool GpuNet::upload_constants(KelN_Net& net) {
+    const std::uint64_t step = env_->device().buffer_alignment / sizeof(float);
+    std::vector<float> values;
+    std::vector<std::pair<KelN_Tensor*, std::size_t>> places;
+    for_all_layers(net, [&](const LayerCall& call) -> std::uint32_t {
+        for (std::uint32_t i = 0; i < call.constants(); ++i) {
+            KelN_Tensor& tensor = call.constant(i);
+            const std::uint8_t* data = net.weights + tensor.block;
+            const std::uint64_t count = elements(tensor);
+            values.resize((values.size() + step - 1) / step * step);
+            places.emplace_back(&tensor, values.size());
+            for (std::uint64_t k = 0; k < count; ++k) values.push_back(value_at(data, tensor.type, k));
+        }
+        return kNetOk;
+    });
+    if (places.empty()) return true;
+    const ocl::OclMem all = buffer(values.size());
+    if (!all) return false;
+    const ocl::OclMem target = all.viewed_as(*env_, 1, static_cast<int>(values.size()), ocl::Elem::kF32);
+    target.OclMemWrite(*env_, values.data(), values.size() * sizeof(float));
+    constants_.reserve(places.size());
+    for (const auto& [tensor, start] : places) {
+        const int count = static_cast<int>(elements(*tensor));
+        constants_.push_back({all.viewed_as(*env_, 1, count, ocl::Elem::kF32, start * sizeof(float))});
+        tensor->bound = reinterpret_cast<std::uint64_t>(&constants_.back());
+    }
+    return !env_->failed();
+}
+
+gpu::Shape shape_of(const KelN_Tensor& tensor) {
+    const auto side = [&](KelN_Axis axis) { return static_cast<int>(tensor.shape[axis]); };
+    const int row = static_cast<int>(row_elements(tensor.shape[kW]));
+    return {side(kW), side(kH), side(kD), side(kC), side(kN), row, row * side(kH)};
+}
+
+} // namespace nyxe

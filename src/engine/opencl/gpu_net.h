@@ -1,0 +1,70 @@
+// The GPU side of a net: device, queue and kernels of its own, and the memory of its constants and tensors.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/core/operators.h"
+#include "engine/opencl/kernel_records.h"
+#include "ocl/kernel_pack.h"
+#include "ocl/ocl_mem.h"
+
+namespace nyxe {
+
+// The memory of a tensor, and the largest one that it holds.
+struct TensorMemory {
+    ocl::OclMem memory;
+    std::uint32_t width = 0, height = 0, planes = 0; // rows in steps of four elements
+};
+
+class GpuNet {
+public:
+    // Null when no GPU can serve.
+    static std::unique_ptr<GpuNet> create();
+
+    ocl::OclEnv& env() { return *env_; }
+    bool images() const { return images_; }
+    ocl::TensorForm form(std::uint32_t type) const { return {images_, !images_ && type == kF16, lanes_}; }
+    int lanes() const { return lanes_; }
+
+    // Uploads the constants of all layers into one buffer, as 32-bit floats whatever their type was.
+    bool upload_constants(KelN_Net& net);
+
+    // Empty when memory ran out.
+    TensorMemory tensor_memory(std::uint32_t type, std::uint32_t width, std::uint32_t height, std::uint32_t planes);
+    // Elements in a row. Kernels may read a little past the end.
+    ocl::OclMem buffer(std::uint64_t elements, ocl::Elem element = ocl::Elem::kF32);
+
+    bool holds(const KelN_Tensor& tensor) const;
+
+    std::vector<TensorMemory> blocks;           // of the memory plan
+    std::map<std::uint64_t, TensorMemory> kept; // by operators, while the net lives
+
+private:
+    GpuNet() = default;
+
+    std::unique_ptr<ocl::OclEnv> env_;
+    std::vector<TensorMemory> constants_;
+    bool images_ = false;
+    int lanes_ = 4;
+};
+
+// A created net keeps it in the first bytes of its workspace.
+inline GpuNet*& gpu_slot(KelN_Net& net) { return *reinterpret_cast<GpuNet**>(net.workspace + 8); }
+inline GpuNet& gpu_of(KelN_Net& net) { return *gpu_slot(net); }
+
+inline const TensorMemory& memory_of(const KelN_Tensor& tensor) {
+    return *reinterpret_cast<const TensorMemory*>(tensor.bound);
+}
+
+// Planes of a tensor: one for each depth, channel and batch.
+inline std::uint32_t planes(const KelN_Tensor& tensor) {
+    return tensor.shape[kN] * tensor.shape[kC] * tensor.shape[kD];
+}
+inline std::uint32_t row_elements(std::uint32_t width) { return (width + 3) / 4 * 4; }
+
+gpu::Shape shape_of(const KelN_Tensor& tensor);
+
+} // namespace nyxe

@@ -1,0 +1,67 @@
+#include "engine/core/net.h"
+#include "engine/opencl/operators.h"
+
+namespace nyxe::gpu {
+namespace {
+
+TensorMemory& kept(const OperatorCall& call, std::uint32_t place) {
+    return gpu_of(call.net).kept[std::uint64_t{call.offset} << 32 | place];
+}
+
+constexpr std::uint32_t kConstants = 16; // first place of constants
+
+} // namespace
+
+std::uint64_t constant_elements(const LayerCall& call, std::uint32_t index) {
+    if (index >= call.constants()) return 0;
+    const KelN_Tensor& tensor = call.constant(index);
+    return tensor_bytes(tensor) / element_size(tensor.type);
+}
+
+const ocl::OclMem* keep_floats(const OperatorCall& call, std::uint32_t place, std::uint64_t elements, bool* fresh) {
+    TensorMemory& held = kept(call, place);
+    if (fresh != nullptr) *fresh = held.width < elements;
+    if (held.width >= elements) return &held.memory;
+    held = {gpu_of(call.net).buffer(elements), static_cast<std::uint32_t>(elements), 1, 1};
+    if (held.memory) return &held.memory;
+    held = {};
+    return nullptr;
+}
+
+bool keep_tensor(const OperatorCall& call, KelN_Tensor& tensor, std::uint32_t place) {
+    TensorMemory& held = kept(call, place);
+    GpuNet& gpu = gpu_of(call.net);
+    tensor.bound = reinterpret_cast<std::uint64_t>(&held);
+    if (held.memory && gpu.holds(tensor)) return true;
+    held = gpu.tensor_memory(tensor.type, tensor.shape[kW], tensor.shape[kH], planes(tensor));
+    return static_cast<bool>(held.memory);
+}
+
+std::uint32_t keep_constants_as_tensors(const OperatorCall& call) {
+    for (std::uint32_t i = 0; i < call.constants(); ++i) {
+        KelN_Tensor& constant = call.constant(i);
+        KelN_Tensor tensor = constant;
+        tensor.type = launching::type_of(call);
+        if (!keep_tensor(call, tensor, kConstants + i)) return kNetTooSmall;
+        if (const std::uint32_t result = launch(call, "enter_float", items(call, tensor), 0, Constant{i}, tensor);
+            result != kNetOk)
+            return result;
+    }
+    return kNetOk;
+}
+
+KelN_Tensor constant_tensor(const OperatorCall& call, std::uint32_t index) {
+    KelN_Tensor tensor = call.constant(index);
+    tensor.type = launching::type_of(call);
+    tensor.bound = reinterpret_cast<std::uint64_t>(&kept(call, kConstants + index));
+    return tensor;
+}
+
+int group_size(const OperatorCall& call, const char* kernel, std::uint64_t work) {
+    const int most = std::min(MOST_IN_GROUP, gpu_of(call.net).env().largest_group(kernel_name(call, kernel)));
+    int size = 1;
+    while (size * 2 <= most && static_cast<std::uint64_t>(size) * 2 <= work) size *= 2;
+    return size;
+}
+
+} // namespace nyxe::gpu

@@ -1,9 +1,0 @@
-#include "engine/core/catalogue.h"
-
-namespace nyxe {
-
-constinit const OperatorFamily kOpenClOperators{};
-
-const KelN_MemPlannerClass kOpenClPlanner{};
-
-} // namespace nyxe

@@ -1,0 +1,80 @@
+#include "engine/layers/arrangement.h"
+#include "engine/opencl/operators.h"
+
+namespace nyxe::gpu {
+namespace {
+
+int number(std::uint32_t value) { return static_cast<int>(value); }
+
+} // namespace
+
+std::uint32_t run_inner_product(const OperatorCall& call) {
+    const auto& layer = call.layer<KelN_InnerProductLayer>();
+    const KelN_Tensor& in = call.input();
+    const KelN_Tensor& out = call.output();
+    const Activation activation = activation_of(layer.activation);
+    const bool along_rows = layer.row_input != 0 && in.shape[kW] == layer.row_input;
+    const std::uint64_t inputs = along_rows ? in.shape[kW] : std::uint64_t{in.shape[kC]} * in.shape[kH] * in.shape[kW];
+    const std::uint64_t outputs =
+        along_rows ? out.shape[kW] : std::uint64_t{out.shape[kC]} * out.shape[kH] * out.shape[kW];
+    if (in.shape[kD] != 1 || constant_elements(call, 0) < inputs * outputs ||
+        (layer.has_bias != 0 && constant_elements(call, 1) < outputs))
+        return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the inner product.");
+    if (along_rows)
+        return launch(call, "inner_product_axis_w", items(call, out), 0, in, out, Constant{0},
+                      bias(layer.has_bias != 0), slopes(call), activation);
+    if (out.shape[kH] != 1 || out.shape[kW] != 1)
+        return KELN_FAIL(kNetUnsupported, "Error: the GPU's inner products give one element a channel.");
+    const int group = group_size(call, "inner_product_axis_chw", inputs / gpu_of(call.net).lanes());
+    return launch(call, "inner_product_axis_chw", {group, number(out.shape[kC]), number(out.shape[kN])}, group, in, out,
+                  Constant{0}, bias(layer.has_bias != 0), slopes(call), 0, activation);
+}
+
+std::uint32_t run_matrix_product(const OperatorCall& call) {
+    const auto& layer = call.layer<KelN_MatMulLayer>();
+    const bool two = layer.order == KelN_MatMulLayer::kTwoInputs;
+    if (layer.order > KelN_MatMulLayer::kConstantSecond || (!two && call.constants() == 0)) return kNetInvalid;
+    const KelN_Tensor constant = two ? KelN_Tensor{} : constant_tensor(call, 0);
+    KelN_Tensor first = layer.order == KelN_MatMulLayer::kConstantFirst ? constant : call.input(0);
+    const KelN_Tensor& second = layer.order == KelN_MatMulLayer::kConstantSecond ? constant
+                                : layer.order == KelN_MatMulLayer::kConstantFirst
+                                    ? call.input(0)
+                                    : call.input(call.inputs() > 1 ? 1 : 0);
+    const KelN_Tensor& out = call.output();
+    // A vector that lies along the channels is a fully connected layer's input.
+    if (layer.order == KelN_MatMulLayer::kConstantSecond && first.shape[kC] > 1)
+        return launch(call, "matmul_axis_c", items(call, out), 0, first, second, out, slopes(call),
+                      activation_of(layer.activation));
+    if (first.shape[kW] != second.shape[kH] || first.shape[kH] < out.shape[kH] || second.shape[kW] < out.shape[kW])
+        return KELN_FAIL(kNetInvalid, "Error: the shapes of the matrices do not agree.");
+    return launch(call, "matmul_axis_w", items(call, out, MATMUL_ROWS), 0, first, second, out, slopes(call),
+                  activation_of(layer.activation));
+}
+
+// Constants: what the input adds to the gates, what the state before adds, and the bias.
+std::uint32_t run_lstm(const OperatorCall& call) {
+    const KelN_Tensor& in = call.input();
+    const KelN_Tensor& out = call.output();
+    const int units = number(out.shape[kW]), moments = number(in.shape[kH]), batches = number(planes(in));
+    const std::uint64_t gates_count = std::uint64_t{4} * units;
+    if (constant_elements(call, 0) < gates_count * in.shape[kW] || constant_elements(call, 1) < gates_count * units ||
+        constant_elements(call, 2) < gates_count)
+        return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the layer with memory.");
+    const ocl::OclMem* gates = keep_floats(call, 0, gates_count * moments * batches);
+    const ocl::OclMem* state = keep_floats(call, 1, std::uint64_t{1} * units * batches);
+    const ocl::OclMem* cells = keep_floats(call, 2, std::uint64_t{1} * units * batches);
+    if (gates == nullptr || state == nullptr || cells == nullptr) return kNetTooSmall;
+
+    std::uint32_t result =
+        launch(call, "lstm_step0", {4 * units, moments, batches}, 0, in, *gates, Constant{0}, Constant{2}, units);
+    const int lanes = gpu_of(call.net).lanes();
+    for (int moment = 0; moment < moments && result == kNetOk; ++moment) {
+        if (moment > 0)
+            launch(call, "lstm_step1", {4 * units, 1, batches}, 0, *gates, *state, Constant{1}, units, moments, moment);
+        result = launch(call, "lstm_step2", {(units + lanes - 1) / lanes, 1, batches}, 0, *gates, *state, *cells, out,
+                        moment);
+    }
+    return result;
+}
+
+} // namespace nyxe::gpu

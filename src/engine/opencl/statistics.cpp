@@ -1,0 +1,128 @@
+#include "engine/layers/statistics.h"
+
+#include "engine/opencl/operators.h"
+
+namespace nyxe::gpu {
+namespace {
+
+int number(std::uint32_t value) { return static_cast<int>(value); }
+
+// One work item for all channels of a place.
+ocl::WorkSize places(const OperatorCall& call) {
+    ocl::WorkSize size = items(call, call.output());
+    size.z = number(call.output().shape[kN] * call.output().shape[kD]);
+    return size;
+}
+
+// Means and factors of sets of `each` planes.
+struct Statistics {
+    const ocl::OclMem* means;
+    const ocl::OclMem* factors;
+};
+std::uint32_t measure(const OperatorCall& call, int each, float epsilon, Statistics& result) {
+    const KelN_Tensor& in = call.input();
+    if (each < 1 || number(planes(in)) % each != 0)
+        return KELN_FAIL(kNetInvalid, "Error: the channels form no groups.");
+    const int sets = number(planes(in)) / each;
+    result = {keep_floats(call, 0, sets), keep_floats(call, 1, sets)};
+    if (result.means == nullptr || result.factors == nullptr) return kNetTooSmall;
+    const std::uint64_t work = std::uint64_t{in.shape[kH]} * in.shape[kW] * each / gpu_of(call.net).lanes();
+    const int group = group_size(call, "instance_norm_step0", work);
+    return launch(call, "instance_norm_step0", {group, sets}, group, in, *result.means, *result.factors, epsilon, each);
+}
+
+bool has_factors(const OperatorCall& call) {
+    const std::uint32_t channels = call.input().shape[kC];
+    return constant_elements(call, 0) >= channels && constant_elements(call, call.constants() > 1 ? 1 : 0) >= channels;
+}
+
+std::uint32_t normalise(const OperatorCall& call, int each, float epsilon, bool scaled, std::uint32_t activation) {
+    if (scaled && !has_factors(call)) return KELN_FAIL(kNetInvalid, "Error: a normalisation lacks its factors.");
+    Statistics found;
+    if (const std::uint32_t result = measure(call, each, epsilon, found); result != kNetOk) return result;
+    const Constant scales{scaled ? 0 : UINT32_MAX}, biases{!scaled ? UINT32_MAX : call.constants() > 1 ? 1 : 0};
+    return launch(call, "instance_norm_step1", items(call, call.output()), 0, call.input(), call.output(), *found.means,
+                  *found.factors, scales, biases, slopes(call), each, activation_of(activation));
+}
+
+} // namespace
+
+std::uint32_t run_softmax(const OperatorCall& call) {
+    const KelN_Tensor& in = call.input();
+    const KelN_Tensor& out = call.output();
+    switch (call.layer<KelN_SoftmaxLayer>().axis) {
+    case kC: return launch(call, "softmax_axis_c", places(call), 0, in, out);
+    case kH: {
+        ocl::WorkSize size = items(call, out);
+        size.y = 1;
+        return launch(call, "softmax_axis_h", size, 0, in, out);
+    }
+    case kW: {
+        const int group = group_size(call, "softmax_axis_w", in.shape[kW] / gpu_of(call.net).lanes());
+        return launch(call, "softmax_axis_w", {group, number(in.shape[kH]), number(planes(in))}, group, in, out);
+    }
+    default: return KELN_FAIL(kNetUnsupported, "Error: Unsupported softmax.");
+    }
+}
+
+std::uint32_t run_normalize(const OperatorCall& call) {
+    const auto& layer = call.layer<KelN_NormalizeNNLayer>();
+    if (layer.across_channels != 1 || layer.order != 2)
+        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported param in NormalizeNN.");
+    return launch(call, "normalizenn_axis_c", places(call), 0, call.input(), call.output(), layer.epsilon);
+}
+
+std::uint32_t run_instance_norm(const OperatorCall& call) {
+    const auto& layer = call.layer<KelN_InstanceNormLayer>();
+    return normalise(call, number(call.input().shape[kD]), layer.epsilon, layer.mode == KelN_InstanceNormLayer::kAffine,
+                     layer.activation);
+}
+
+std::uint32_t run_group_norm(const OperatorCall& call) {
+    const int groups = gpu::number(call, 9);
+    if (groups < 1) return kNetInvalid;
+    return normalise(call, number(call.input().shape[kC] * call.input().shape[kD]) / groups, real(call, 8),
+                     call.constants() > 0, kNoActivation);
+}
+
+std::uint32_t run_layer_norm(const OperatorCall& call) {
+    if (word(call, 9) != 0)
+        return normalise(call, number(call.input().shape[kD]), real(call, 8), call.constants() > 0, kNoActivation);
+    const KelN_Tensor& in = call.input();
+    const int rows = number(planes(in) * in.shape[kH]);
+    const ocl::OclMem* means = keep_floats(call, 0, rows);
+    const ocl::OclMem* factors = keep_floats(call, 1, rows);
+    if (means == nullptr || factors == nullptr) return kNetTooSmall;
+    if (constant_elements(call, 0) < in.shape[kW] || constant_elements(call, 1) < in.shape[kW])
+        return KELN_FAIL(kNetInvalid, "Error: a normalisation lacks its factors.");
+    launch(call, "layer_norm_w_step0", {number(in.shape[kH]), number(planes(in))}, 0, in, *means, *factors,
+           real(call, 8));
+    return launch(call, "layer_norm_w_step1", items(call, call.output()), 0, in, call.output(), *means, *factors,
+                  Constant{0}, Constant{1});
+}
+
+std::uint32_t run_modulated_norm(const OperatorCall& call) {
+    if (word(call, 8) != 0 || call.inputs() != 3 || !has_factors(call)) return kNetInvalid;
+    for (std::uint32_t i = 1; i < 3; ++i)
+        if (!std::equal(call.input(i).shape, call.input(i).shape + 5, call.input().shape)) return kNetInvalid;
+    const int each = number(call.input().shape[kD]);
+    Statistics found;
+    if (const std::uint32_t result = measure(call, each, real(call, 9), found); result != kNetOk) return result;
+    return launch(call, "mad_in", items(call, call.output()), 0, call.input(0), call.input(1), call.input(2),
+                  call.output(), *found.means, *found.factors, Constant{0}, Constant{call.constants() > 1 ? 1u : 0u},
+                  each);
+}
+
+std::uint32_t run_max_select(const OperatorCall& call) {
+    return launch(call, "max_select", items(call, call.output()), 0, call.input(), call.output());
+}
+
+std::uint32_t run_max_select_norm(const OperatorCall& call) {
+    const auto& layer = call.layer<KelN_MaxSelectNormLayer>();
+    KelN_Tensor shares = call.output();
+    if (!keep_tensor(call, shares)) return kNetTooSmall;
+    launch(call, "max_select_norm_step0", items(call, shares), 0, call.input(), shares, layer.threshold, layer.epsilon);
+    return launch(call, "max_select_norm_step1", items(call, shares), 0, shares, call.output(), layer.epsilon);
+}
+
+} // namespace nyxe::gpu

@@ -1,0 +1,80 @@
+#include "engine/layers/arrangement.h"
+
+#include "engine/layers/convolution.h"
+#include "gpu_operator.h"
+
+namespace nyxe::testing {
+namespace {
+
+std::vector<Case> matrices() {
+    std::vector<Case> all;
+    const Floats first({2, 3, 6, 37}, noise), second({2, 3, 37, 21}, noise);
+    Case both{"matmul_axis_w", OneLayer(Op::MatMul)};
+    both.layer.input(first).input(second);
+    both.layer.parameters<KelN_MatMulLayer>().activation = 1;
+    Case left{"matmul_with_a_constant_first", OneLayer(Op::MatMul)};
+    left.layer.input(Floats({1, 1, 37, 21}, noise)).constant(Floats({1, 1, 6, 37}, noise));
+    left.layer.parameters<KelN_MatMulLayer>().order = KelN_MatMulLayer::kConstantFirst;
+    left.layer.parameters<KelN_MatMulLayer>().output_extent = 6;
+    Case right{"matmul_with_a_constant_second", OneLayer(Op::MatMul)};
+    right.layer.input(Floats({1, 1, 6, 37}, noise)).constant(Floats({1, 1, 37, 21}, noise));
+    right.layer.parameters<KelN_MatMulLayer>().order = KelN_MatMulLayer::kConstantSecond;
+    right.layer.parameters<KelN_MatMulLayer>().output_extent = 21;
+    Case vector{"matmul_of_channels", OneLayer(Op::MatMul)};
+    vector.layer.input(Floats({2, 37, 1, 1}, noise)).constant(Floats({1, 1, 37, 21}, noise));
+    vector.layer.parameters<KelN_MatMulLayer>().order = KelN_MatMulLayer::kConstantSecond;
+    vector.layer.parameters<KelN_MatMulLayer>().output_extent = 21;
+    vector.expected = [] {
+        return made({2, 1, 1, 21}, [](Index i) {
+            float sum = 0;
+            for (std::uint32_t k = 0; k < 37; ++k) sum += noise(i.n * 37 + k) * noise(k * 21 + i.w);
+            return sum;
+        });
+    };
+    all.insert(all.end(), {both, left, right, vector});
+    for (Case& one : all) one.tolerance = 2;
+    return all;
+}
+
+// Moments one after the other.
+Case memory() {
+    constexpr std::uint32_t kUnits = 19, kMoments = 5, kFeatures = 7;
+    const Floats input({2, 1, kMoments, kFeatures}, noise);
+    Case one{"lstm", OneLayer(Op::Op82)};
+    one.layer.input(input)
+        .constant(Floats({4 * kUnits, kFeatures}, noise))
+        .constant(Floats({4 * kUnits, kUnits}, noise))
+        .constant(Floats({4 * kUnits}, noise));
+    (&one.layer.parameters<std::uint32_t>())[9] = kUnits;
+    one.tolerance = 3;
+    one.expected = [=] {
+        Floats result({2, 1, kMoments, kUnits}, noise);
+        for (std::uint32_t n = 0; n < 2; ++n) {
+            std::vector<float> state(kUnits), cells(kUnits);
+            for (std::uint32_t t = 0; t < kMoments; ++t) {
+                std::vector<float> gates(4 * kUnits);
+                for (std::uint32_t g = 0; g < 4 * kUnits; ++g) {
+                    gates[g] = noise(g);
+                    for (std::uint32_t i = 0; i < kFeatures; ++i)
+                        gates[g] += at(input, {n, 0, t, i, 0}) * noise(g * kFeatures + i);
+                    for (std::uint32_t i = 0; i < kUnits; ++i) gates[g] += state[i] * noise(g * kUnits + i);
+                }
+                const auto open = [&](std::uint32_t gate) { return 1 / (1 + std::exp(-gates[gate])); };
+                for (std::uint32_t u = 0; u < kUnits; ++u) {
+                    cells[u] = open(2 * kUnits + u) * cells[u] + open(u) * std::tanh(gates[3 * kUnits + u]);
+                    state[u] = open(kUnits + u) * std::tanh(cells[u]);
+                    result.data[((n * kMoments) + t) * kUnits + u] = state[u];
+                }
+            }
+        }
+        return result;
+    };
+    return one;
+}
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(Matrices, GpuOperator, ::testing::ValuesIn(matrices()), name_of);
+INSTANTIATE_TEST_SUITE_P(Memory, GpuOperator, ::testing::Values(memory()), name_of);
+
+} // namespace nyxe::testing

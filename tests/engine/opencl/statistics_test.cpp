@@ -1,0 +1,203 @@
+#include "engine/layers/statistics.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "engine/layers/convolution.h"
+#include "gpu_operator.h"
+
+namespace nyxe::testing {
+namespace {
+
+const Floats kInput({2, 6, 9, 21}, noise);
+
+Case plain(const std::string& name, Op type, const Floats& input = kInput) {
+    Case one{name, OneLayer(type)};
+    one.layer.input(input);
+    return one;
+}
+
+std::vector<Case> poolings() {
+    std::vector<Case> all;
+    const auto add = [&](const char* name, std::uint32_t method, std::array<std::uint32_t, 4> k, int pad) {
+        Case one = plain(name, Op::Pooling);
+        auto& pool = one.layer.parameters<KelN_PoolingLayer>();
+        pool.method = method;
+        pool.kernel_h = k[0];
+        pool.kernel_w = k[1];
+        pool.stride_h = k[2];
+        pool.stride_w = k[3];
+        pool.pad_top = pool.pad_left = pool.pad_bottom = pool.pad_right = pad;
+        pool.size_rule = 2;
+        all.push_back(one);
+    };
+    add("pooling_ave_k2x2_s2x2", kAverage, {2, 2, 2, 2}, 0);
+    add("pooling_ave_k3x3_s1x1", kAverage, {3, 3, 1, 1}, 1);
+    add("pooling_ave_k3x3_s2x2", kAverage, {3, 3, 2, 2}, 1);
+    add("pooling_ave_k3x3_s3x3", kAverage, {3, 3, 3, 3}, 0);
+    add("pooling_ave_k4x4_s1x1", kAverage, {4, 4, 1, 1}, 0);
+    add("pooling_ave_k4x8_s4x8", kAverage, {4, 8, 4, 8}, 0);
+    add("pooling_ave_k7x7_s1x1", kAverage, {7, 7, 1, 1}, 0);
+    add("pooling_k1x1_s2x2", kMaximum, {1, 1, 2, 2}, 0);
+    add("pooling_k1x1_s4x4", kMaximum, {1, 1, 4, 4}, 0);
+    add("pooling_max_k2x2_s1x1", kMaximum, {2, 2, 1, 1}, 0);
+    add("pooling_max_k2x2_s2x1", kMaximum, {2, 2, 2, 1}, 0);
+    add("pooling_max_k2x2_s2x2", kMaximum, {2, 2, 2, 2}, 0);
+    add("pooling_max_k3x3_s1x1", kMaximum, {3, 3, 1, 1}, 1);
+    add("pooling_max_k3x3_s2x2", kMaximum, {3, 3, 2, 2}, 1);
+    add("pooling_max_k3x3_s3x3", kMaximum, {3, 3, 3, 3}, 0);
+    add("pooling_max_k5x5_s1x1", kMaximum, {5, 5, 1, 1}, 2);
+    add("pooling_max_k7x7_s3x3", kMaximum, {7, 7, 3, 3}, 2);
+    for (const std::uint32_t method : {kMaximum, kAverage}) {
+        Case one = plain(method == kMaximum ? "global_pooling_max" : "global_pooling_ave", Op::Pooling);
+        one.layer.parameters<KelN_PoolingLayer>().method = method;
+        one.layer.parameters<KelN_PoolingLayer>().global = 1;
+        all.push_back(one);
+    }
+    return all;
+}
+
+std::vector<Case> reductions() {
+    std::vector<Case> all;
+    const auto add = [&](const char* name, std::uint32_t operation, bool channels) {
+        Case one = plain(name, Op::Reduction);
+        auto& layer = one.layer.parameters<KelN_ReductionLayer>();
+        layer.operation = operation;
+        layer.reduces[1] = channels;
+        layer.reduces[2] = layer.reduces[3] = !channels;
+        all.push_back(one);
+    };
+    add("reduce_mean_axis_c", KelN_ReductionLayer::kMean, true);
+    add("reduce_sum_axis_c", KelN_ReductionLayer::kSum, true);
+    add("reduce_max_axis_c", KelN_ReductionLayer::kMaximum, true);
+    add("reduce_min_axis_c", 6, true);
+    add("reduce_mean_of_planes", KelN_ReductionLayer::kMean, false);
+    add("reduce_sum_of_planes", KelN_ReductionLayer::kSum, false);
+    const auto least = [](Index i) {
+        float result = at(kInput, i);
+        for (std::uint32_t c = 1; c < 6; ++c) result = std::min(result, at(kInput, {i.n, c, i.h, i.w, 0}));
+        return result;
+    };
+    all[3].expected = [=] { return made({2, 1, 9, 21}, least); };
+
+    for (const std::uint32_t axis : {1u, 3u}) {
+        Case one = plain(axis == 1 ? "argmax_axis_c" : "argmax_axis_w", Op::ArgMax);
+        one.layer.parameters<KelN_ArgMaxLayer>().axis = axis;
+        one.tolerance = 0.01f;
+        all.push_back(one);
+    }
+    Case arg_least = plain("argmin_axis_c", Op::ArgMin);
+    arg_least.layer.parameters<KelN_ArgMaxLayer>().axis = KelN_ArgMaxLayer::kChannels;
+    arg_least.expected = [=] {
+        return made({2, 1, 9, 21}, [&](Index i) {
+            i.c = 0;
+            while (at(kInput, i) != least({i.n, 0, i.h, i.w, 0})) ++i.c;
+            return static_cast<float>(i.c);
+        });
+    };
+    all.push_back(arg_least);
+    for (const bool largest : {true, false}) {
+        Case one = plain(largest ? "argmax_axis_dhw" : "argmin_axis_dhw", largest ? Op::ArgMax : Op::ArgMin);
+        one.layer.parameters<KelN_ArgMaxLayer>().axis = KelN_ArgMaxLayer::kVolume;
+        one.expected = [=] {
+            return made({2, 6, 1, 3}, [&](Index i) {
+                const float* plane = &at(kInput, {i.n, i.c, 0, 0, 0});
+                const auto place = static_cast<int>(
+                    (largest ? std::max_element(plane, plane + 189) : std::min_element(plane, plane + 189)) - plane);
+                return static_cast<float>(i.w == 0 ? 0 : i.w == 1 ? place / 21 : place % 21);
+            });
+        };
+        all.push_back(one);
+    }
+    for (const std::uint32_t output : {0u, 1u}) {
+        Case one{output == 0 ? "topk_values" : "topk_rows", OneLayer(Op::TopK, {{}, {}})};
+        one.layer.input(kInput);
+        one.output = output;
+        auto* words = &one.layer.parameters<std::uint32_t>();
+        words[8] = kH;
+        words[9] = 4;
+        one.expected = [=] {
+            return made({2, 6, 4, 21}, [&](Index i) {
+                std::array<std::uint32_t, 9> rows;
+                std::iota(rows.begin(), rows.end(), 0u);
+                const auto value = [&](std::uint32_t row) { return at(kInput, {i.n, i.c, row, i.w, 0}); };
+                std::stable_sort(rows.begin(), rows.end(), [&](auto a, auto b) { return value(a) > value(b); });
+                return output == 0 ? value(rows[i.h]) : static_cast<float>(rows[i.h]);
+            });
+        };
+        all.push_back(one);
+    }
+    return all;
+}
+
+std::vector<Case> normalisations() {
+    std::vector<Case> all;
+    for (const std::uint32_t axis : {1u, 2u, 3u}) {
+        Case one = plain("softmax_axis_" + std::to_string(axis), Op::Softmax);
+        one.layer.parameters<KelN_SoftmaxLayer>().axis = axis;
+        all.push_back(one);
+    }
+    Case wide = plain("softmax_axis_w_reduce", Op::Softmax, Floats({1, 2, 3, 300}, noise));
+    wide.layer.parameters<KelN_SoftmaxLayer>().axis = 3;
+    all.push_back(wide);
+    all.push_back(plain("normalizenn_axis_c", Op::NormalizeNN));
+    all.push_back(plain("max_select", Op::MaxSelect));
+    Case shares = plain("max_select_norm", Op::MaxSelectNorm, Floats({1, 6, 9, 21}, positive));
+    shares.layer.parameters<KelN_MaxSelectNormLayer>().epsilon = 1e-3f;
+    shares.layer.parameters<KelN_MaxSelectNormLayer>().threshold = 0.0f;
+    all.push_back(shares);
+    Case instance = plain("instance_norm", Op::InstanceNorm);
+    instance.layer.constant(Floats({6}, noise)).constant(Floats({6}, noise));
+    instance.layer.parameters<KelN_InstanceNormLayer>().epsilon = 1e-5f;
+    instance.layer.parameters<KelN_InstanceNormLayer>().mode = KelN_InstanceNormLayer::kAffine;
+    instance.layer.parameters<KelN_InstanceNormLayer>().activation = 1;
+    instance.tolerance = 3;
+    all.push_back(instance);
+
+    // Mean 0 and deviation 1 over a stretch of the data, then a factor and an offset.
+    const auto normal = [](const float* first, std::size_t count, float value) {
+        double mean = 0, variance = 0;
+        for (std::size_t i = 0; i < count; ++i) mean += first[i];
+        mean /= static_cast<double>(count);
+        for (std::size_t i = 0; i < count; ++i) variance += (first[i] - mean) * (first[i] - mean);
+        return static_cast<float>((value - mean) / std::sqrt(variance / static_cast<double>(count) + 1e-5));
+    };
+    const auto add = [&](const char* name, Op type, std::uint32_t second, std::uint32_t constants,
+                         const auto& expected) {
+        Case one = plain(name, type);
+        auto* words = &one.layer.parameters<std::uint32_t>();
+        reinterpret_cast<float*>(words)[8] = 1e-5f;
+        words[9] = second;
+        one.layer.constant(Floats({constants}, noise)).constant(Floats({constants}, positive));
+        one.expected = [=] { return made({2, 6, 9, 21}, expected); };
+        one.tolerance = 3;
+        all.push_back(one);
+    };
+    add("group_norm", Op::Op47, 2, 6, [=](Index i) {
+        return normal(&at(kInput, {i.n, i.c / 3 * 3, 0, 0, 0}), 3 * 189, at(kInput, i)) * noise(i.c) + positive(i.c);
+    });
+    add("layer_norm_w", Op::Op115, 0, 21, [=](Index i) {
+        return normal(&at(kInput, {i.n, i.c, i.h, 0, 0}), 21, at(kInput, i)) * noise(i.w) + positive(i.w);
+    });
+    Case modulated = plain("mad_in", Op::Op105);
+    const Floats factor({2, 6, 9, 21}, positive);
+    modulated.layer.input(factor).input(kInput).constant(Floats({6}, noise)).constant(Floats({6}, positive));
+    reinterpret_cast<float*>(&modulated.layer.parameters<std::uint32_t>())[9] = 1e-5f;
+    modulated.expected = [=] {
+        return made({2, 6, 9, 21}, [&](Index i) {
+            const float v = normal(&at(kInput, {i.n, i.c, 0, 0, 0}), 189, at(kInput, i)) * noise(i.c) + positive(i.c);
+            return v * at(factor, i) + at(kInput, i);
+        });
+    };
+    modulated.tolerance = 3;
+    all.push_back(modulated);
+    return all;
+}
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(Poolings, GpuOperator, ::testing::ValuesIn(poolings()), name_of);
+INSTANTIATE_TEST_SUITE_P(Reductions, GpuOperator, ::testing::ValuesIn(reductions()), name_of);
+INSTANTIATE_TEST_SUITE_P(Normalisations, GpuOperator, ::testing::ValuesIn(normalisations()), name_of);
+
+} // namespace nyxe::testing
