@@ -19,6 +19,14 @@ std::atomic<int> failing_call = 0;
 
 bool fails() { return ++call_count == failing_call; }
 
+std::atomic<int> object_count = 0;
+
+template <class Object> Object counted(Object object) {
+    object_count += object != nullptr;
+    return object;
+}
+void* counted(void* mapped) { return mapped; }
+
 template <class Function> Function real(const char* name) {
     static void* const library = dlopen("libOpenCL.so.1", RTLD_NOW | RTLD_LOCAL);
     return reinterpret_cast<Function>(dlsym(library, name));
@@ -87,10 +95,17 @@ Measurement& measurement() {
         return fails() ? CL_OUT_OF_RESOURCES : status;                                                                 \
     }
 
+#define PASS_RELEASE(name, type)                                                                                       \
+    cl_int name(type object) {                                                                                         \
+        --object_count;                                                                                                \
+        const cl_int status = REAL(name)(object);                                                                      \
+        return fails() ? CL_OUT_OF_RESOURCES : status;                                                                 \
+    }
+
 // Answers with an object and puts the status where `status` points.
 #define PASS_CREATION(type, name, parameters, arguments)                                                               \
     type name parameters {                                                                                             \
-        if (!fails()) return REAL(name) arguments;                                                                     \
+        if (!fails()) return counted(REAL(name) arguments);                                                            \
         if (status != nullptr) *status = CL_OUT_OF_RESOURCES;                                                          \
         return nullptr;                                                                                                \
     }
@@ -126,10 +141,10 @@ PASS(clEnqueueWriteBufferRect,
      (queue, memory, blocking, origin, host_origin, region, row, slice, host_row, host_slice, host, waits, wait, event))
 
 PASS_ALWAYS(clFinish, (cl_command_queue queue), (queue))
-PASS_ALWAYS(clReleaseContext, (cl_context context), (context))
-PASS_ALWAYS(clReleaseCommandQueue, (cl_command_queue queue), (queue))
-PASS_ALWAYS(clReleaseProgram, (cl_program program), (program))
-PASS_ALWAYS(clReleaseKernel, (cl_kernel kernel), (kernel))
+PASS_RELEASE(clReleaseContext, cl_context)
+PASS_RELEASE(clReleaseCommandQueue, cl_command_queue)
+PASS_RELEASE(clReleaseProgram, cl_program)
+PASS_RELEASE(clReleaseKernel, cl_kernel)
 
 PASS_CREATION(cl_context, clCreateContext,
               (const cl_context_properties* properties, cl_uint count, const cl_device_id* devices,
@@ -159,13 +174,14 @@ cl_mem clCreateBuffer(cl_context context, cl_mem_flags flags, size_t size, void*
         if (status != nullptr) *status = CL_OUT_OF_RESOURCES;
         return nullptr;
     }
-    cl_mem buffer = REAL(clCreateBuffer)(context, flags, size, host, status);
+    cl_mem buffer = counted(REAL(clCreateBuffer)(context, flags, size, host, status));
     memory().add(buffer, size);
     return buffer;
 }
 
 cl_int clReleaseMemObject(cl_mem object) {
     memory().remove(object);
+    --object_count;
     const cl_int status = REAL(clReleaseMemObject)(object);
     return fails() ? CL_OUT_OF_RESOURCES : status;
 }
@@ -175,7 +191,7 @@ cl_kernel clCreateKernel(cl_program program, const char* name, cl_int* status) {
         if (status != nullptr) *status = CL_OUT_OF_RESOURCES;
         return nullptr;
     }
-    cl_kernel kernel = REAL(clCreateKernel)(program, name, status);
+    cl_kernel kernel = counted(REAL(clCreateKernel)(program, name, status));
     const std::lock_guard lock(measurement().mutex);
     measurement().names[kernel] = name;
     return kernel;
@@ -211,6 +227,8 @@ void fail_call(int number) {
 }
 
 int calls() { return call_count; }
+
+int objects() { return object_count; }
 
 std::size_t peak_memory() { return memory().peak(); }
 

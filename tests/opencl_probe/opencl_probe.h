@@ -13,6 +13,9 @@ namespace opencl_probe {
 void fail_call(int number);
 int calls();
 
+// Contexts, queues, programs, kernels, buffers and images that were made and not yet released.
+int objects();
+
 // The most bytes that buffers took together since fail_call().
 std::size_t peak_memory();
 

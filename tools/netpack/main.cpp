@@ -1,4 +1,4 @@
-// netpack NET.onnx OUT [--runner cpu|opencl] [--constant INPUT=FILE.pb]...
+// netpack NET.onnx OUT [--runner cpu|opencl] [--type f32|f16] [--constant INPUT=FILE.pb]...
 #include <cstdio>
 #include <cstring>
 #include <exception>
@@ -11,8 +11,9 @@ namespace {
 
 using namespace nyxe::tools;
 
-constexpr char kUsage[] = "netpack NET.onnx OUT [--runner cpu|opencl] [--constant INPUT=FILE.pb]...\n\n"
-                          "Turns an ONNX file into a model image for the neural engine: OUT, OUT.weights and OUT.io.\n";
+constexpr char kUsage[] = "netpack NET.onnx OUT [--runner cpu|opencl] [--type f32|f16] [--constant INPUT=FILE.pb]...\n\n"
+                          "Turns an ONNX file into a model image for the neural engine: OUT, OUT.weights and OUT.io.\n"
+                          "On the GPU (opencl) tensors and weights may have 16 bits, which take half the memory.\n";
 
 struct Arguments {
     std::string source, target;
@@ -36,6 +37,10 @@ Arguments read_arguments(int count, char** words) {
         };
         if (word == "--runner") {
             result.options.runner = runner(value());
+        } else if (word == "--type") {
+            const std::string type = value();
+            if (type != "f32" && type != "f16") throw std::runtime_error("there is no type '" + type + "'");
+            result.options.half = type == "f16";
         } else if (word == "--constant") {
             const std::string pair = value();
             const std::size_t equals = pair.find('=');
@@ -50,6 +55,8 @@ Arguments read_arguments(int count, char** words) {
         }
     }
     if (result.target.empty()) throw std::runtime_error("which file, and where to?");
+    if (result.options.half && result.options.runner != nyxe::kRunnerOpenCl)
+        throw std::runtime_error("only the GPU runs networks of 16 bits");
     return result;
 }
 

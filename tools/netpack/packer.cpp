@@ -13,7 +13,7 @@ namespace nyxe::tools {
 
 class Packer {
 public:
-    Packer(const Graph& graph, const PackOptions& options) : graph_(graph), writer_(options.runner) {}
+    Packer(const Graph& graph, const PackOptions& options) : graph_(graph), writer_(options.runner, options.half) {}
 
     PackedNet pack() {
         for (const Port& port : graph_.inputs()) add_input(port);

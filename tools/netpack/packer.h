@@ -140,6 +140,7 @@ struct PackedNet {
 
 struct PackOptions {
     std::uint32_t runner = kRunnerCpu;
+    bool half = false; // tensors and weights of 16 bits, for the GPU
 };
 
 // Throws std::runtime_error with one line that says what cannot be expressed, and where.

@@ -30,7 +30,7 @@ std::uint32_t build(const OperatorCall& call, const std::string& program) {
     GpuNet& gpu = gpu_of(call.net);
     const std::string suffix = gpu.form(launching::type_of(call)).suffix();
     if (gpu.env().build_program("engine/" + program + suffix, suffix)) return kNetOk;
-    return KELN_FAIL(kNetNoRunner, "Error: the GPU's kernel pack lacks the program %s%s.", program.c_str(),
+    return KELN_FAIL(kNetNoRunner, "Error: the GPU cannot take the program %s%s of its kernel pack.", program.c_str(),
                      suffix.c_str());
 }
 

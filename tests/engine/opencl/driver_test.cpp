@@ -1,0 +1,129 @@
+// Nets come and go on the GPU and leave nothing behind, whatever fails.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "engine/layers/convolution.h"
+#include "engine/one_layer.h"
+#include "opencl_probe/opencl_probe.h"
+
+namespace nyxe::testing {
+namespace {
+
+constexpr std::uint32_t kSide = 40;
+
+// A convolution, and its result's average.
+Model small_net(bool half = false) {
+    NetWriter writer(kRunnerOpenCl, half);
+    const std::uint32_t picture = writer.input({{1, 3, kSide, kSide, 1}});
+    const std::uint32_t features = writer.tensor(), result = writer.tensor();
+    const std::uint32_t layer = writer.layer(KelN_OpType::Conv, {&picture, 1}, {&features, 1});
+    auto& conv = writer.parameters<KelN_ConvLayer>(layer);
+    conv.channels = 8;
+    conv.kernel_h = conv.kernel_w = 3;
+    conv.pad_top = conv.pad_left = conv.pad_bottom = conv.pad_right = 1;
+    std::vector<float> weights(8 * 3 * 9);
+    for (std::size_t i = 0; i < weights.size(); ++i) weights[i] = static_cast<float>(i % 7) - 3;
+    writer.constant(layer, {{8, 3, 3, 3, 1}}, weights.data());
+    const std::uint32_t pooling = writer.layer(KelN_OpType::Pooling, {&features, 1}, {&result, 1});
+    auto& pool = writer.parameters<KelN_PoolingLayer>(pooling);
+    pool.kernel_h = pool.kernel_w = pool.stride_h = pool.stride_w = 2;
+    pool.method = kAverage;
+    writer.output(result);
+    return writer.finish();
+}
+
+struct Feed {
+    std::vector<float> input = std::vector<float>(3 * kSide * kSide),
+                       output = std::vector<float>(8 * kSide * kSide / 4);
+
+    explicit Feed(int seed = 0) {
+        for (std::size_t i = 0; i < input.size(); ++i) input[i] = static_cast<float>((i * 31 + seed) % 17);
+    }
+    std::uint32_t operator()(LoadedNet& net) {
+        std::fill(output.begin(), output.end(), -1.0f);
+        qubo_set_input_data(net.get(), 0, input.data());
+        qubo_set_output_data(net.get(), 0, output.data());
+        return qubo_net_run(net.get(), 0);
+    }
+};
+
+TEST(GpuNets, LeaveNothingBehindInAHundredRounds) {
+    const int before = opencl_probe::objects();
+    const Model model = small_net();
+    LoadedNet net(model);
+    Feed run;
+    std::vector<float> first;
+    for (int round = 0; round < 100; ++round) {
+        ASSERT_EQ(net.create(), kNetOk);
+        EXPECT_GT(opencl_probe::objects(), before);
+        ASSERT_EQ(run(net), kNetOk);
+        if (round == 0) first = run.output;
+        ASSERT_EQ(run.output, first);
+        ASSERT_EQ(net.release(), kNetOk);
+        ASSERT_EQ(opencl_probe::objects(), before);
+    }
+}
+
+TEST(GpuNets, ReportEveryFailureOfTheDriverAndUndoWhatTheyBegan) {
+    const Model model = small_net();
+    const int before = opencl_probe::objects();
+    Feed run;
+    opencl_probe::fail_call(0);
+    {
+        LoadedNet net(model);
+        ASSERT_EQ(net.create(), kNetOk);
+        ASSERT_EQ(run(net), kNetOk);
+    }
+    const int calls = opencl_probe::calls();
+    const std::vector<float> good = run.output;
+    ASSERT_GT(calls, 60);
+    int created = 0, reported = 0;
+    for (int call = 1; call <= calls; ++call) {
+        LoadedNet net(model);
+        opencl_probe::fail_call(call);
+        const std::uint32_t result = net.create();
+        EXPECT_EQ(result == kNetOk, net.get() != nullptr) << "call " << call;
+        if (result == kNetOk) {
+            ++created;
+            const std::uint32_t code = run(net);
+            EXPECT_TRUE(code != kNetOk || run.output == good) << "call " << call;
+            reported += code != kNetOk;
+            if (code != kNetOk) {
+                // The next run is as good as ever.
+                EXPECT_EQ(run(net), kNetOk) << "call " << call;
+                EXPECT_EQ(run.output, good) << "call " << call;
+            }
+            net.release();
+        }
+        opencl_probe::fail_call(0);
+        ASSERT_EQ(opencl_probe::objects(), before) << "call " << call;
+    }
+    EXPECT_GT(created, 10);
+    EXPECT_GT(reported, 5);
+}
+
+TEST(GpuNets, RunOnTwoThreadsAsTheyDoOneAfterTheOther) {
+    const Model models[] = {small_net(false), small_net(true)};
+    const auto rounds = [&](int which, std::vector<float>& result) {
+        Feed run(which);
+        for (int round = 0; round < 10; ++round) {
+            LoadedNet net(models[which]);
+            if (net.create() != kNetOk || run(net) != kNetOk || (round > 0 && run.output != result))
+                return result.clear();
+            result = run.output;
+        }
+    };
+    std::vector<float> alone[2], together[2];
+    for (int i = 0; i < 2; ++i) rounds(i, alone[i]);
+    std::thread other(rounds, 0, std::ref(together[0]));
+    rounds(1, together[1]);
+    other.join();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_FALSE(alone[i].empty());
+        EXPECT_EQ(alone[i], together[i]);
+    }
+}
+
+} // namespace
+} // namespace nyxe::testing
