@@ -23,8 +23,8 @@ public:
 
     bool passes() {
         // What follows the first `apart` reads the lists again, so nothing may have changed them by overlapping them.
-        return header() && free_ranges() && layer_lists() && tensors() && layers() && planner() && apart() &&
-               producers() && extension_fields() && workspace_list() && apart();
+        return header() && free_ranges() && layer_lists() && tensors() && layers() && planner() && apart() && order() &&
+               extension_fields() && workspace_list() && apart();
     }
 
 private:
@@ -44,11 +44,26 @@ private:
         return list.capacity == 0 || object(list.values, std::uint64_t{list.capacity} * 4, 4);
     }
 
-    bool producers() {
-        return std::all_of(between_.begin(), between_.end(), [&](std::uint32_t tensor) {
-            const std::uint32_t producer = net_.at<KelN_Tensor>(tensor).producer;
-            return producer == 0 || std::find(layers_.begin(), layers_.end(), producer) != layers_.end();
-        });
+    // One layer writes each tensor, before others read it. So shapes stay as they were inferred.
+    bool order() {
+        std::vector<std::uint32_t> made;
+        const auto is_made = [&](std::uint32_t tensor) { return std::binary_search(made.begin(), made.end(), tensor); };
+        const auto visit = [&](const LayerCall& call) -> std::uint32_t {
+            const KelN_Layer& layer = call.layer();
+            for (std::uint32_t i = 0; i < layer.inputs.count; ++i)
+                if (!is_made(net_.element(layer.inputs, i))) return kNetInvalid;
+            for (std::uint32_t i = 0; i < layer.outputs.count; ++i) {
+                const std::uint32_t tensor = net_.element(layer.outputs, i);
+                const std::uint32_t producer = net_.at<KelN_Tensor>(tensor).producer;
+                if (is_made(tensor) || (producer != 0 && producer != call.offset)) return kNetInvalid;
+                made.insert(std::upper_bound(made.begin(), made.end(), tensor), tensor);
+            }
+            return kNetOk;
+        };
+        return for_all_layers(net_, visit) == kNetOk &&
+               std::all_of(between_.begin(), between_.end(), [&](std::uint32_t tensor) {
+                   return is_made(tensor) || net_.at<KelN_Tensor>(tensor).producer == 0;
+               });
     }
 
     // A list that must hold references: none may be 0.
@@ -125,7 +140,6 @@ private:
         if (record == nullptr || !allowed(record->type)) return false;
         extents_.pop_back();
         if (!object(offset, (record->object_size + 7) & ~7u)) return false;
-        layers_.push_back(offset);
         const KelN_Layer& layer = call.layer();
         if (!list(layer.outputs) || !list(layer.inputs) || !list(layer.constants)) return false;
         return known_tensors(layer.outputs) && known_tensors(layer.inputs) && constants(layer) && environment(call);
@@ -270,7 +284,6 @@ private:
     std::uint32_t header_end_ = 0;
     std::uint32_t end_ = 0;
     std::vector<Extent> extents_;
-    std::vector<std::uint32_t> layers_;
     std::vector<std::uint32_t> between_; // offsets of the tensors between layers
 };
 

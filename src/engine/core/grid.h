@@ -10,6 +10,7 @@
 #include <tuple>
 #include <type_traits>
 
+#include "base/loops.h"
 #include "engine/core/operators.h"
 
 namespace nyxe {
@@ -191,6 +192,7 @@ template <class T> struct Spread {
     std::ptrdiff_t step;
     T operator[](std::ptrdiff_t i) const { return data[i * step]; }
 };
+template <class T> Spread(T*, std::ptrdiff_t) -> Spread<T>;
 
 // Calls use(readers...) with the kind of every source known to the compiler, so that it vectorises the loop in `use`.
 template <class Use> void resolve(const Use& use) { use(); }
@@ -216,7 +218,7 @@ template <class Out, class F, class... In> void map(const Grid<Out>& out, const 
         const auto write = [&](auto... source) __attribute__((flatten)) {
             const F own = f; // else a byte written could change what f holds, for all that the compiler knows
             if (step[0] == 1) {
-#pragma GCC ivdep
+                NYXE_INDEPENDENT_STEPS
                 for (std::ptrdiff_t i = 0; i < length; ++i) target[i] = own(source[i]...);
             } else {
                 for (std::ptrdiff_t i = 0; i < length; ++i) target[i * step[0]] = own(source[i]...);

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "engine/core/catalogue.h"
+#include "engine/core/runner.h"
 
 namespace nyxe {
 
@@ -70,9 +71,10 @@ template <class Visit> std::uint32_t for_all_layers(KelN_Net& net, Visit visit) 
     return for_layers(net, {&net.inputs, &net.middle, &net.outputs}, visit);
 }
 
-// Those that a run goes through.
+// Those that a run goes through. Only OpenCL nets take a selection.
 template <class Visit> std::uint32_t for_selected_layers(KelN_Net& net, Visit visit) {
-    KelN_NetExtension* more = (net.flags & kRunsSelection) != 0 ? extension(net) : nullptr;
+    KelN_NetExtension* more =
+        (net.flags & kRunsSelection) != 0 && net.runner_type == kRunnerOpenCl ? extension(net) : nullptr;
     if (more == nullptr || more->level < 2) return for_all_layers(net, visit);
     return for_layers(net, {&more->selected_inputs, &more->selected_middle, &more->selected_outputs}, visit);
 }

@@ -107,6 +107,7 @@ std::uint32_t connect(KelN_Net& net, const KelN_RunnerOps& runner) {
         return result;
     }
     net.runner = &runner;
+    net.flags |= kInputsChanged | kOutputsChanged | kSetupNeeded;
     return kNetOk;
 }
 
@@ -116,7 +117,7 @@ std::uint32_t disconnect(KelN_Net& net) {
     KelN_Net_ClearIOPointers(net);
     const std::uint32_t result = net.device->operations->release(*net.device);
     free_workspace(net);
-    net.flags |= kInputsChanged | kOutputsChanged | kSetupNeeded; // a net created again sets everything up
+    net.flags |= kSetupNeeded;
     return result;
 }
 

@@ -162,6 +162,7 @@ std::uint32_t infer_slice(const LayerCall& call) {
         if (size < 0) return kNetInvalid;
         start += size;
         if (k < std::size(layer.sizes)) layer.sizes[k] = size;
+        if (k >= std::max<std::size_t>(call.outputs(), std::size(layer.sizes))) break; // nobody reads further ones
         if (k >= call.outputs()) continue;
         copy_shape(in, call.output(k), deep ? 5 : 4);
         call.output(k).shape[layer.axis] = static_cast<std::uint32_t>(size);

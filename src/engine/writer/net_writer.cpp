@@ -11,7 +11,7 @@
 namespace nyxe {
 namespace {
 
-constexpr std::uint32_t kArena = 256 << 20; // while building; pages that nobody writes take no memory
+constexpr std::uint32_t kArena = 8 << 20;   // while building: enough for ten thousand layers
 constexpr std::uint32_t kSpare = 624;       // left free in the image, for what a run adds
 constexpr std::uint32_t kWeightsStep = 128; // OpenCL cuts its constants out of one buffer at such steps
 constexpr std::uint32_t kHeader = sizeof(KelN_Net) + sizeof(KelN_NetExtension);

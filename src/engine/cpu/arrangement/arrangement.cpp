@@ -118,8 +118,9 @@ std::uint32_t mf_KelN_Depth2Space_OpEnv_Run(const OperatorCall& call) {
     if (layer.order > 1) return KELN_FAIL(kNetUnsupported, "[ERROR]: Unsupported Mode:%u.", layer.order);
     return rearrange(call, [&]<class T>(const Grid<T>& out, const In<T>& in) {
         const std::ptrdiff_t block = layer.block, channels = out.extent[kChannel], from = in.step[kChannel];
-        if (block < 1 || in.extent != Extents{out.extent[kBatch], channels * block * block, 1, out.extent[kRow] / block,
-                                              out.extent[kColumn] / block})
+        if (block < 1 || block > in.extent[kChannel] ||
+            in.extent != Extents{out.extent[kBatch], channels * block * block, 1, out.extent[kRow] / block,
+                                 out.extent[kColumn] / block})
             return false;
         // Distance between the input channels of neighbouring places in a block, and of neighbouring output channels.
         const std::ptrdiff_t place = layer.order == 0 ? from * channels : from;

@@ -17,7 +17,7 @@ template <class T> void turn(T* out, const T* in, const MoveAxis& line, const Mo
 
 // The same for lines of a few elements that follow each other, such as pixels of interleaved channels.
 template <int kCount, class T> void interleave(T* out, const T* in, std::ptrdiff_t distance, std::ptrdiff_t lines) {
-#pragma GCC ivdep
+    NYXE_INDEPENDENT_STEPS
     for (std::ptrdiff_t j = 0; j < lines; ++j)
         for (int i = 0; i < kCount; ++i) out[j * kCount + i] = in[i * distance + j];
 }
