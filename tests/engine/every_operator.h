@@ -9,14 +9,12 @@
 
 namespace nyxe::testing {
 
-inline constexpr Shape kEveryInput = {1, 4, 6, 7, 1};
-
 // Empty when the writer refuses the layer with so many inputs.
-inline std::optional<Model> one_layer_model(KelN_OpType type, std::uint32_t inputs, std::uint32_t element,
-                                            std::uint32_t layout) {
+inline std::optional<Model> one_layer_model(KelN_OpType type, std::uint32_t inputs, std::uint32_t channels,
+                                            std::uint32_t element, std::uint32_t layout) {
     try {
-        NetWriter writer;
-        TensorForm form{kEveryInput, element, layout};
+        NetWriter writer(kRunnerCpu, false, 1 << 16);
+        TensorForm form{{1, channels, 6, 8, 1}, element, layout};
         std::vector<std::uint32_t> from;
         for (std::uint32_t i = 0; i < inputs; ++i) from.push_back(writer.input(form));
         const std::uint32_t to = writer.tensor({{1, 1, 1, 1, 1}, element, layout});
@@ -32,14 +30,17 @@ inline std::optional<Model> one_layer_model(KelN_OpType type, std::uint32_t inpu
 
 inline std::vector<Model> every_operator() {
     std::vector<Model> all;
+    const auto add = [&](KelN_OpType type, std::uint32_t inputs, std::uint32_t channels) {
+        for (const std::uint32_t element : {kF32, kU8})
+            for (const std::uint32_t layout : {kPlanar, kPlanar5D})
+                if (auto model = one_layer_model(type, inputs, channels, element, layout))
+                    all.push_back(std::move(*model));
+    };
     for (std::uint32_t code = 2; code < 127; ++code)
         for (std::uint32_t inputs = 1; inputs <= 3; ++inputs)
-            for (const std::uint32_t element : {kF32, kU8})
-                for (const std::uint32_t layout : {kPlanar, kPlanar5D}) {
-                    const auto type = static_cast<KelN_OpType>(code);
-                    if (find_layer_class(type) == nullptr) continue;
-                    if (auto model = one_layer_model(type, inputs, element, layout)) all.push_back(std::move(*model));
-                }
+            for (const std::uint32_t channels : {1, 2, 4})
+                if (find_layer_class(static_cast<KelN_OpType>(code)) != nullptr)
+                    add(static_cast<KelN_OpType>(code), inputs, channels);
     return all;
 }
 

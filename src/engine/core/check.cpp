@@ -180,10 +180,11 @@ private:
         return in_workspace(words[1], words[record->scratch_size_word]);
     }
 
-    // Offsets in the workspace count from 8.
+    // Offsets in the workspace count from 8. Every block starts at a multiple of 16 in memory.
     bool in_workspace(std::uint64_t offset, std::uint64_t size) const {
         const std::uint64_t first = net_.build_number < 37 ? 0 : 8;
-        return size == 0 || (offset >= first && offset - first + size <= net_.workspace_size);
+        return size == 0 ||
+               (offset >= first && (offset - first) % 16 == 0 && offset - first + size <= net_.workspace_size);
     }
 
     bool planner() {
@@ -210,7 +211,7 @@ private:
             if (tensor.capacity == 0)
                 tensor.capacity = static_cast<std::uint32_t>(std::min<std::uint64_t>(tensor_bytes(tensor), UINT32_MAX));
             const std::uint32_t start = net_.element(planner.starts, tensor.block - 1);
-            if (start % 8 != 0 || !in_workspace(start, tensor.capacity)) return false;
+            if (!in_workspace(start, tensor.capacity)) return false;
         }
         return true;
     }

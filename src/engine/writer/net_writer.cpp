@@ -11,7 +11,6 @@
 namespace nyxe {
 namespace {
 
-constexpr std::uint32_t kArena = 8 << 20;   // while building: enough for ten thousand layers
 constexpr std::uint32_t kSpare = 624;       // left free in the image, for what a run adds
 constexpr std::uint32_t kWeightsStep = 128; // OpenCL cuts its constants out of one buffer at such steps
 constexpr std::uint32_t kHeader = sizeof(KelN_Net) + sizeof(KelN_NetExtension);
@@ -31,18 +30,18 @@ std::string layer_name(KelN_Net& net, std::uint32_t layer) {
     return record != nullptr ? record->name : "unknown";
 }
 
-NetWriter::NetWriter(std::uint32_t runner, bool half)
-    : half_(half), arena_(new std::uint8_t[kArena]), net_(reinterpret_cast<KelN_Net*>(arena_.get())),
+NetWriter::NetWriter(std::uint32_t runner, bool half, std::uint32_t room)
+    : half_(half), arena_(new std::uint8_t[room]), net_(reinterpret_cast<KelN_Net*>(arena_.get())),
       weights_(sizeof(KelN_WeightsHeader)) {
     std::memset(arena_.get(), 0, kHeader);
-    net_->image_size = kArena;
+    net_->image_size = room;
     net_->free_count = 1;
     net_->format_version = kFormatVersion;
     net_->build_number = kBuildNumber;
     net_->runner_type = runner;
     net_->flags = kHasExtension | kInputsChanged | kOutputsChanged | kSetupNeeded;
     extension(*net_)->level = 2;
-    const std::uint32_t end = kArena - std::uint32_t{sizeof(KelN_Range)};
+    const std::uint32_t end = room - std::uint32_t{sizeof(KelN_Range)};
     net_->at<KelN_Range>(end) = {kHeader, end - kHeader};
     net_->device = qubo_find_device(runner);
     if (net_->device == nullptr) fail("there is no device for runner " + std::to_string(runner));

@@ -39,8 +39,9 @@ struct MissingOperator : std::runtime_error {
 // Layers are added in the order in which they run. Tensors and layers are named by their offset in the image.
 class NetWriter {
 public:
-    // With `half`, tensors and weights that are given as floats have 16 bits in the net; its callers keep theirs.
-    explicit NetWriter(std::uint32_t runner = kRunnerCpu, bool half = false);
+    // With `half`, tensors and weights that are given as floats have 16 bits in the net; its callers keep theirs. `room` is
+    // what the image may take while it is built: the default is enough for ten thousand layers.
+    explicit NetWriter(std::uint32_t runner = kRunnerCpu, bool half = false, std::uint32_t room = 8 << 20);
 
     // An input of the net, and the tensor that holds it.
     std::uint32_t input(const TensorForm& form);

@@ -44,6 +44,7 @@ std::uint32_t mf_KelN_Op64_OpEnv_Run(const OperatorCall& call) {
 
 // Output axis k is input axis order[k].
 template <class T> bool reorder(const Grid<T>& out, const In<T>& in, const std::array<GridAxis, kGridAxes>& order) {
+    if (!std::is_permutation(order.begin(), order.end(), kAsStored.begin())) return false;
     In<T> turned = in;
     for (int k = 0; k < kGridAxes; ++k) {
         turned.extent[k] = in.extent[order[k]];

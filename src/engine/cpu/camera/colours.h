@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "base/loops.h"
+
 namespace nyxe {
 
 constexpr std::int32_t kHalfStep = 1 << 15;
@@ -24,7 +26,7 @@ inline std::uint8_t clamped(std::int32_t value) { return static_cast<std::uint8_
 // In place or not; the colours may take the places of luma and chroma.
 inline void to_rgb(const std::uint8_t* luma, const std::uint8_t* u, const std::uint8_t* v, std::uint8_t* red,
                    std::uint8_t* green, std::uint8_t* blue, std::ptrdiff_t count) {
-#pragma GCC ivdep
+    NYXE_INDEPENDENT_STEPS
     for (std::ptrdiff_t i = 0; i < count; ++i) {
         const std::int32_t y = luma[i];
         const ChromaShift shift = chroma_shift(u[i], v[i]);

@@ -101,7 +101,7 @@ struct FloatRow {
 
 template <class Row> void write_luma(const Row& colours, const SampleRow<std::uint8_t>& out, std::int32_t width) {
     if (out.step == 1) {
-#pragma GCC ivdep
+        NYXE_INDEPENDENT_STEPS
         for (std::int32_t x = 0; x < width; ++x) out.data[x] = colours.luma(x);
     } else {
         for (std::int32_t x = 0; x < width; ++x) out.data[x * out.step] = colours.luma(x);

@@ -22,7 +22,8 @@ struct KelN_ResizeBilinearEnv {
 template <class Value> const KelN_ResizeCoef<Value>* carried_table(const OperatorCall& call, std::uint64_t entries) {
     const auto& environment = call.environment<KelN_ResizeBilinearEnv>();
     const std::uint64_t end = environment.table + entries * sizeof(KelN_ResizeCoef<Value>);
-    return environment.table % 4 == 0 && end <= std::uint64_t{call.net.weights_size} + 8
+    return environment.table % 4 == 0 && environment.table >= sizeof(KelN_WeightsHeader) &&
+                   end <= std::uint64_t{call.net.weights_size} + 8
                ? reinterpret_cast<const KelN_ResizeCoef<Value>*>(call.net.weights + environment.table)
                : nullptr;
 }
