@@ -242,6 +242,16 @@ TEST(Camera, KnownColours) {
               kNetUnsupported);
 }
 
+TEST(Camera, AnOddLastRowTakesTheChromaAboveIt) {
+    Values<std::uint8_t> nv21({1, 2, 3, 4}, [](std::size_t) { return 100; });
+    for (std::size_t i = 12; i < 16; ++i) nv21.data[i] = i % 2 == 0 ? 200 : 128; // V and U of the first two rows
+    OneLayer layer(Op::NV21ToRGB, {{.type = kU8}});
+    const auto out = layer.input(nv21, {.layout = kNv21}).run<std::uint8_t>();
+    EXPECT_EQ(out.data, expected<std::uint8_t>({1, 3, 3, 4, 1}, [](auto, auto c, auto, auto) {
+                            return c == 0 ? 201 : c == 1 ? 49 : 100;
+                        }).data);
+}
+
 TEST(Camera, PlainCrops) {
     const auto in = noise<float>({2, 3, 7, 9});
     OneLayer layer(Op::Crop);

@@ -18,10 +18,15 @@ template <class T> Component<T> full(T* data, std::uint64_t row, std::ptrdiff_t 
     return {data, 2 * distance, distance, 0, step};
 }
 
-// Chroma for every second column, with `rows` 2 for every second row too.
-template <class T> Component<T> half(T* data, std::uint64_t row, int rows, std::ptrdiff_t step = 1) {
+// Chroma for every second column.
+template <class T> Component<T> half_wide(T* data, std::uint64_t row, std::ptrdiff_t step = 1) {
     const auto distance = static_cast<std::ptrdiff_t>(row);
-    return rows == 2 ? Component<T>{data, distance, 0, 1, step} : Component<T>{data, 2 * distance, distance, 1, step};
+    return {data, 2 * distance, distance, 1, step};
+}
+
+// Chroma for every second row and column of a picture.
+template <class T> Component<T> quarter(T* data, std::uint64_t row, std::int32_t height, std::ptrdiff_t step = 1) {
+    return {data, static_cast<std::ptrdiff_t>(row), 0, 1, step, height / 2 * 2 - 1};
 }
 
 // Two chroma rows that share one of luma's length.
@@ -34,8 +39,8 @@ template <class T> void place_packed(const KelN_Tensor& tensor, T* data, bool lu
     const std::ptrdiff_t luma = luma_first ? 0 : 1, chroma = luma_first ? 1 : 0;
     picture.width = static_cast<std::int32_t>(tensor.shape[kW] / 2);
     picture.components[0] = full(data + luma, row, 2);
-    picture.components[1] = half(data + chroma, row, 1, 4);
-    picture.components[2] = half(data + chroma + 2, row, 1, 4);
+    picture.components[1] = half_wide(data + chroma, row, 4);
+    picture.components[2] = half_wide(data + chroma + 2, row, 4);
 }
 
 // Everything in one tensor: the second channel holds the chroma. Pairs may also lie below the luma of a single channel.
@@ -48,20 +53,23 @@ std::uint32_t place_in_one(const LayerCall& call, PictureFormat format, const Ke
     picture.height = static_cast<std::int32_t>(tensor.shape[kH]);
     if (format == PictureFormat::kYuyv || format == PictureFormat::kUyvy) {
         place_packed(tensor, data, format == PictureFormat::kYuyv, picture);
-        return picture.width > 0 ? kNetOk : kNetInvalid;
+        if (tensor.shape[kW] % 4 == 0) return kNetOk;
+        return KELN_FAIL(kNetInvalid, "[ERROR] Pixels of a packed picture come in pairs.");
     }
     const bool below = format == PictureFormat::kNv && tensor.shape[kC] == 1;
     if (below) picture.height = picture.height * 2 / 3;
     if (!below && tensor.shape[kC] < 2) return KELN_FAIL(kNetInvalid, "[ERROR] The picture has no chroma.");
     T* const chroma = data + (below ? static_cast<std::uint64_t>(picture.height) * distance.row : distance.channel);
+    if (picture.height < 2 || (picture.width % 2 != 0 && distance.row == tensor.shape[kW]))
+        return KELN_FAIL(kNetInvalid, "[ERROR] The picture has no chroma for its last row or column.");
     picture.components[0] = full(data, distance.row);
     if (format == PictureFormat::kNv) {
         // Outputs need no layout of their own.
         if (std::is_const_v<T> && tensor.layout != kNv21 && tensor.layout != kNv12)
             return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Input Data Layout.");
         const std::ptrdiff_t u = tensor.layout == kNv12 ? 0 : 1;
-        picture.components[1] = half(chroma + u, distance.row, 2, 2);
-        picture.components[2] = half(chroma + 1 - u, distance.row, 2, 2);
+        picture.components[1] = quarter(chroma + u, distance.row, picture.height, 2);
+        picture.components[2] = quarter(chroma + 1 - u, distance.row, picture.height, 2);
         return kNetOk;
     }
     if (format == PictureFormat::kYuv422) {
@@ -72,15 +80,15 @@ std::uint32_t place_in_one(const LayerCall& call, PictureFormat format, const Ke
     }
     const ChromaPlanes planes = chroma_planes(call.net, tensor);
     const int u = format == PictureFormat::kI420 ? 1 : 2;
-    picture.components[u] = half(chroma, planes.row, 2);
-    picture.components[3 - u] = half(chroma + planes.second, planes.row, 2);
+    picture.components[u] = quarter(chroma, planes.row, picture.height);
+    picture.components[3 - u] = quarter(chroma + planes.second, planes.row, picture.height);
     return kNetOk;
 }
 
 std::uint32_t place_pairs_apart(const LayerCall& call, std::uint32_t batch, Picture<const std::uint8_t>& picture) {
     const KelN_Tensor &luma = call.input(0), &pairs = call.input(1);
     if (luma.shape[kN] != pairs.shape[kN] || luma.shape[kC] != pairs.shape[kC] ||
-        pairs.shape[kH] * 2 != luma.shape[kH] || luma.shape[kW] != pairs.shape[kW])
+        pairs.shape[kH] * 2 != luma.shape[kH] || luma.shape[kW] != pairs.shape[kW] || luma.shape[kW] % 2 != 0)
         return KELN_FAIL(kNetInvalid, "[ERROR] The parameter is wrong (B:%u %u, C:%u %u, H:%u %u, W:%u %u).",
                          pairs.shape[kN], luma.shape[kN], pairs.shape[kC], luma.shape[kC], pairs.shape[kH],
                          luma.shape[kH], pairs.shape[kW], luma.shape[kW]);
@@ -88,8 +96,8 @@ std::uint32_t place_pairs_apart(const LayerCall& call, std::uint32_t batch, Pict
         return KELN_FAIL(kNetInvalid, "[ERROR] Unsupported input's layout (%u, %u).", luma.layout, pairs.layout);
     const auto* chroma = start<const std::uint8_t>(pairs, batch);
     const std::ptrdiff_t u = pairs.layout == kUvPlane ? 0 : 1;
-    picture.components[1] = half(chroma + u, strides(pairs).row, 2, 2);
-    picture.components[2] = half(chroma + 1 - u, strides(pairs).row, 2, 2);
+    picture.components[1] = quarter(chroma + u, strides(pairs).row, picture.height, 2);
+    picture.components[2] = quarter(chroma + 1 - u, strides(pairs).row, picture.height, 2);
     return kNetOk;
 }
 
@@ -103,13 +111,15 @@ std::uint32_t place_planes_apart(const LayerCall& call, PictureFormat format, st
                    height = static_cast<std::int32_t>(plane.shape[kH]);
         const bool in_pairs = rows == 1 && width == picture.width && width > 1;
         const int lines = in_pairs ? 2 : rows;
-        if (width < picture.width / 2 || height * lines + lines - 1 < picture.height ||
+        if (width < (picture.width + 1) / 2 || height * lines + lines - 1 < picture.height ||
             plane.shape[kN] != call.input(0).shape[kN])
             return KELN_FAIL(kNetInvalid, "[ERROR] A chroma plane of %d x %d is too small.", width, height);
         const auto* data = start<const std::uint8_t>(plane, batch);
         const std::uint64_t row = strides(plane).row;
         picture.components[format == PictureFormat::kYv12 ? 3 - i : i] =
-            in_pairs ? half_in_pairs(data, row, picture.width) : half(data, row, rows);
+            in_pairs    ? half_in_pairs(data, row, picture.width)
+            : rows == 2 ? quarter(data, row, picture.height)
+                        : half_wide(data, row);
     }
     return kNetOk;
 }

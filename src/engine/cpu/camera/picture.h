@@ -2,6 +2,7 @@
 // tells the formats apart is data, so conversions, crops, resizes and rotations exist once.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -33,8 +34,12 @@ template <class T> struct Component {
     std::ptrdiff_t odd_row;  // from an even row to the next; 0: a sample serves both
     int halved = 0;
     std::ptrdiff_t step = 1;
+    std::ptrdiff_t last = PTRDIFF_MAX; // row that serves all behind it: an odd last one has no chroma of its own
 
-    SampleRow<T> row(std::ptrdiff_t y) const { return {data + (y >> 1) * two_rows + (y & 1) * odd_row, halved, step}; }
+    SampleRow<T> row(std::ptrdiff_t y) const {
+        y = std::min(y, last);
+        return {data + (y >> 1) * two_rows + (y & 1) * odd_row, halved, step};
+    }
 };
 
 template <class T> struct Picture {

@@ -74,7 +74,9 @@ template <class Finish>
 std::uint32_t resize(const OperatorCall& call, PictureFormat format, const KelN_CropRectangle& rectangle,
                      std::uint32_t mode, const Finish& finish) {
     if (mode > kNearest) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Resize Mode.");
-    if (rectangle.width < 1 || rectangle.height < 1) return KELN_FAIL(kNetInvalid, "[ERROR] The crop is empty.");
+    constexpr std::int32_t kMostPixels = 1 << 24; // that floats can tell apart
+    if (std::min(rectangle.width, rectangle.height) < 1 || std::max(rectangle.width, rectangle.height) > kMostPixels)
+        return KELN_FAIL(kNetInvalid, "[ERROR] The crop is empty or too large.");
     for (std::uint32_t n = 0; n < call.output().shape[kN]; ++n) {
         Picture<const std::uint8_t> picture;
         Picture<std::uint8_t> out;
