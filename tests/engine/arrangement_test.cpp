@@ -49,9 +49,8 @@ TEST(Arrangement, ReshapeKeepsTheSequence) {
 }
 
 TEST(Arrangement, PermuteAndTransposeFollowTheirShapes) {
-    both_types([](auto element) {
-        using T = decltype(element);
-        const auto in = numbered<T>({2, 3, 5, 10});
+    const auto check = [](const auto& in) {
+        using T = typename std::remove_cvref_t<decltype(in.data)>::value_type;
         std::array<std::uint32_t, 4> order{0, 1, 2, 3};
         do {
             OneLayer layer(Op::Permute, {{.type = type_of<T>()}});
@@ -72,7 +71,10 @@ TEST(Arrangement, PermuteAndTransposeFollowTheirShapes) {
                             return at(in, of_input[0], of_input[1], of_input[2], of_input[3]);
                         }));
         } while (std::next_permutation(order.begin(), order.end()));
-    });
+    };
+    check(numbered<float>({2, 3, 5, 10}));
+    check(numbered<float>({1, 70, 3, 67}));
+    check(numbered<std::uint8_t>({2, 3, 5, 10}));
 }
 
 TEST(Arrangement, ChannelsAreShuffledInGroups) {

@@ -1,17 +1,47 @@
 #include "engine/cpu/arrangement/move.h"
 
+#include "base/neon.h"
+
 namespace nyxe {
 namespace {
 
 // A line of the output whose elements lie far apart in the input, beside lines whose elements lie there side by side.
-// Small squares keep both in the cache.
+template <class T>
+void turn_part(T* out, const T* in, const MoveAxis& line, const MoveAxis& lines, std::ptrdiff_t elements,
+               std::ptrdiff_t count) {
+    for (std::ptrdiff_t j = 0; j < count; ++j)
+        for (std::ptrdiff_t i = 0; i < elements; ++i) out[j * lines.out + i * line.out] = in[i * line.in + j];
+}
+
+// Four elements of four lines.
+void turn_square(std::uint32_t* out, const std::uint32_t* in, std::ptrdiff_t to, std::ptrdiff_t from) {
+    const uint32x4_t a = vld1q_u32(in), b = vld1q_u32(in + from), c = vld1q_u32(in + 2 * from),
+                     d = vld1q_u32(in + 3 * from);
+    const uint32x4_t ac0 = vzip1q_u32(a, c), ac1 = vzip2q_u32(a, c), bd0 = vzip1q_u32(b, d), bd1 = vzip2q_u32(b, d);
+    vst1q_u32(out, vzip1q_u32(ac0, bd0));
+    vst1q_u32(out + to, vzip2q_u32(ac0, bd0));
+    vst1q_u32(out + 2 * to, vzip1q_u32(ac1, bd1));
+    vst1q_u32(out + 3 * to, vzip2q_u32(ac1, bd1));
+}
+
+// Small parts keep both sides in the cache.
 template <class T> void turn(T* out, const T* in, const MoveAxis& line, const MoveAxis& lines) {
-    constexpr std::ptrdiff_t kSquare = 16;
-    for (std::ptrdiff_t i0 = 0; i0 < line.extent; i0 += kSquare)
-        for (std::ptrdiff_t j0 = 0; j0 < lines.extent; j0 += kSquare) {
-            const std::ptrdiff_t i1 = std::min(i0 + kSquare, line.extent), j1 = std::min(j0 + kSquare, lines.extent);
-            for (std::ptrdiff_t j = j0; j < j1; ++j)
-                for (std::ptrdiff_t i = i0; i < i1; ++i) out[j * lines.out + i * line.out] = in[i * line.in + j];
+    constexpr std::ptrdiff_t kPart = 64, kSquare = 4;
+    const bool squares = sizeof(T) == 4 && line.out == 1;
+    for (std::ptrdiff_t i = 0; i < line.extent; i += kPart)
+        for (std::ptrdiff_t j = 0; j < lines.extent; j += kPart) {
+            T* const to = out + j * lines.out + i * line.out;
+            const T* const from = in + i * line.in + j;
+            const std::ptrdiff_t elements = std::min(kPart, line.extent - i), count = std::min(kPart, lines.extent - j);
+            const std::ptrdiff_t elements_done = squares ? elements / kSquare * kSquare : 0;
+            const std::ptrdiff_t count_done = squares ? count / kSquare * kSquare : 0;
+            if constexpr (sizeof(T) == 4)
+                for (std::ptrdiff_t y = 0; y < count_done; y += kSquare)
+                    for (std::ptrdiff_t x = 0; x < elements_done; x += kSquare)
+                        turn_square(to + y * lines.out + x, from + x * line.in + y, lines.out, line.in);
+            turn_part(to + elements_done * line.out, from + elements_done * line.in, line, lines,
+                      elements - elements_done, count);
+            turn_part(to + count_done * lines.out, from + count_done, line, lines, elements_done, count - count_done);
         }
 }
 
