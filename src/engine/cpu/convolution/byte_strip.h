@@ -35,6 +35,11 @@ void copy_lines(const ByteSweep& sweep, const std::uint8_t* in, int plane, int y
 }
 
 // Units of one row. They are written by sixteen, beyond the row's end, where the next one follows.
+// The same where the lanes are neighbouring columns.
+NYXE_INLINE void slide_row(const std::uint8_t* line, int count, std::int32_t* to) {
+    for (int at = 0; at < count; at += 16) slide(line + at, to + at);
+}
+
 template <int kStride>
 NYXE_INLINE void join_row(const std::uint8_t* const* lanes, int stride, int count, std::int32_t* to) {
     for (int at = 0; at < count; at += 16) {
@@ -52,19 +57,32 @@ NYXE_INLINE void join_row(const std::uint8_t* const* lanes, int stride, int coun
     }
 }
 
-void fill_strip(const ByteSweep& sweep, const StripPlan& plan, const std::uint8_t* in, int first_row, int rows,
-                std::uint8_t* buffer, std::int32_t* strip) {
+// `followed` says that other planes lie behind the group's, so that a few bytes past its end can be read.
+void fill_strip(const ByteSweep& sweep, const StripPlan& plan, const std::uint8_t* in, bool followed, int first_row,
+                int rows, std::uint8_t* buffer, std::int32_t* strip) {
     const int used_rows = rows + plan.plane_rows - plan.rows, planes = sweep.channels * sweep.slices;
     const ByteLines lines = {buffer, plan.line, (used_rows - 1) * sweep.stride_y + plan.phases_y};
     const std::ptrdiff_t phase_size = std::ptrdiff_t{plan.plane_rows} * plan.pitch;
+    // Rows without a border are taken from where they are.
+    const int top = first_row * sweep.stride_y - sweep.top;
+    const bool inner = sweep.slice_index == nullptr && sweep.slices == 1 && sweep.left == 0 &&
+                       plan.line <= sweep.width && top >= 0 && top + lines.count <= sweep.height &&
+                       sweep.channel_step >= 64;
+    const bool slides = kUnitBytes == 4 && plan.units_of_taps && sweep.stride_x == 1 && sweep.taps.column_step == 1;
     for (int p = 0; p < plan.planes; ++p) {
         const std::uint8_t* sources[kUnitBytes];
+        const bool direct = inner && !plan.units_of_taps && ((p + 1) * kUnitBytes < planes || followed);
+        const std::ptrdiff_t line_step = direct ? sweep.row_step : lines.length;
         for (int lane = 0; lane < kUnitBytes; ++lane) {
             // Lanes without a plane have no weight either.
             const int plane = p * kUnitBytes + lane;
             std::uint8_t* to = lines.data + std::ptrdiff_t{lane} * lines.count * lines.length;
             const bool another = !plan.units_of_taps && plane < planes;
-            if (lane == 0 || another) copy_lines(sweep, in, plane, first_row * sweep.stride_y - sweep.top, lines, to);
+            if (direct) {
+                sources[lane] = in + least(plane, planes - 1) * sweep.channel_step + top * sweep.row_step;
+                continue;
+            }
+            if (lane == 0 || another) copy_lines(sweep, in, plane, top, lines, to);
             sources[lane] = another ? to : lines.data + (plan.units_of_taps ? lane * sweep.taps.column_step : 0);
         }
         std::int32_t* to = strip + p * plan.plane_size;
@@ -73,9 +91,13 @@ void fill_strip(const ByteSweep& sweep, const StripPlan& plan, const std::uint8_
                 const int line = i * sweep.stride_y + phase / plan.phases_x;
                 const std::uint8_t* lanes[kUnitBytes];
                 for (int lane = 0; lane < kUnitBytes; ++lane) {
-                    lanes[lane] = sources[lane] + std::ptrdiff_t{line} * lines.length + phase % plan.phases_x;
+                    lanes[lane] = sources[lane] + line * line_step + phase % plan.phases_x;
                 }
                 std::int32_t* row = to + std::ptrdiff_t{i} * plan.pitch;
+                if (slides) {
+                    slide_row(lanes[0], plan.pitch, row);
+                    continue;
+                }
                 switch (sweep.stride_x) {
                 case 1: join_row<1>(lanes, 1, plan.pitch, row); break;
                 case 2: join_row<2>(lanes, 2, plan.pitch, row); break;

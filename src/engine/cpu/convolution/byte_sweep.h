@@ -44,6 +44,24 @@ NYXE_INLINE std::int32_t pack(const ByteSweep& sweep, const StripPlan& plan, std
     return static_cast<std::int32_t>(sum);
 }
 
+// The same for kernels of one value, which stand as the units need them.
+NYXE_INLINE std::int32_t pack_points(const std::uint8_t* weights, int count, std::int32_t* to) {
+    int sum = 0;
+    for (int i = 0; i < count; ++i) sum += weights[i];
+    std::uint32_t unit = 0x80808080U;
+    const int whole = count / 4;
+    for (int i = 0; i < whole; ++i) {
+        std::memcpy(&unit, weights + 4 * i, 4);
+        to[i] = static_cast<std::int32_t>(unit ^ 0x80808080U);
+    }
+    if (count % 4 != 0) {
+        unit = 0x80808080U;
+        std::memcpy(&unit, weights + 4 * whole, static_cast<std::size_t>(count % 4));
+        to[whole] = static_cast<std::int32_t>(unit ^ 0x80808080U);
+    }
+    return sum - 128 * count;
+}
+
 void pack_weights(const ByteSweep& sweep, const StripPlan& plan, ByteWeights& packed) {
     const TapGrid& taps = sweep.taps;
     const int channels = sweep.groups * sweep.out_channels,
@@ -51,18 +69,21 @@ void pack_weights(const ByteSweep& sweep, const StripPlan& plan, ByteWeights& pa
     packed.kernel = std::ptrdiff_t{plan.planes} * plan.taps;
     packed.window_sums = false;
     for (int c = 0; c < channels; ++c) {
-        const std::uint8_t* row = weight_row(sweep.weights, c);
-        const int step = weight_step(sweep.weights, c), zero = weight_zero(sweep, c),
-                  middle = kUnitBytes == 4 ? 128 : zero;
-        const std::int32_t sum = pack(sweep, plan, packed.units + c * packed.kernel, [&](int plane, int i, int j) {
+        const int own = own_channel(sweep, c), step = weight_step(sweep.weights, own), zero = weight_zero(sweep, own);
+        const int middle = kUnitBytes == 4 ? 128 : zero;
+        const std::uint8_t* row = weight_row(sweep.weights, own) + own_weight(sweep, c) * step;
+        std::int32_t* const to = packed.units + c * packed.kernel;
+        const auto weight = [&](int plane, int i, int j) {
             const std::ptrdiff_t at = std::ptrdiff_t{plane} * sweep.kernel_size + taps.first_weight +
                                       i * taps.weight_row_step + j * taps.weight_column_step;
             return row[at * step] - middle;
-        });
+        };
+        const bool points = kUnitBytes == 4 && sweep.kernel_size == 1 && step == 1;
+        const std::int32_t sum = points ? pack_points(row, values, to) : pack(sweep, plan, to, weight);
         packed.window_sums |= zero != middle;
         // In 32 bits that wrap: the bias, the input's zero point, and what a signed input lacks.
         const auto less_zero = static_cast<std::uint32_t>(sum) + static_cast<std::uint32_t>((middle - zero) * values);
-        std::uint32_t start = sweep.bias != nullptr ? static_cast<std::uint32_t>(sweep.bias[c]) : 0;
+        std::uint32_t start = sweep.bias != nullptr ? static_cast<std::uint32_t>(sweep.bias[own]) : 0;
         start -= static_cast<std::uint32_t>(sweep.in_zero) * less_zero;
         if (kSignedInput) start += 128 * static_cast<std::uint32_t>(sum);
         packed.starts[c] = static_cast<std::int32_t>(start);
@@ -77,9 +98,10 @@ NYXE_INLINE Scale scale_of(const ByteSweep& sweep, int channel) {
     const OutputScale& by = sweep.out_scale;
     const int at = by.per_channel ? channel : 0;
     constexpr std::int32_t kLeast = -2147483647 - 1, kMost = 2147483647;
-    Scale scale{kLeast, kMost, by.multipliers[at], static_cast<std::int32_t>(by.shifts[at]), 0};
+    Scale scale{kLeast, kMost, false, by.multipliers[at], static_cast<std::int32_t>(by.shifts[at]), 0};
     const std::int64_t step = std::int64_t{1} << (scale.shift < 54 ? scale.shift : 54);
     scale.offset = step / 2 + step * by.out_zero;
+    scale.shrinks = scale.shift < 54 && scale.multiplier > 0 && scale.multiplier <= step / 4;
     if (scale.multiplier > 0 && scale.shift < 54) {
         const std::int64_t low = -scale.offset / scale.multiplier - 1;
         const std::int64_t high = (256 * step - scale.offset) / scale.multiplier + 1;
@@ -111,7 +133,7 @@ NYXE_INLINE void copy_few(const std::uint8_t* from, int count, std::uint8_t* to)
 
 // One row of sums to bytes; sixteen more of each must be readable. `windows` are the sums of the input alone, or null.
 void requantise(const ByteSweep& sweep, const Scale& by, int weight_zero, const std::int32_t* sums,
-                const std::int32_t* windows, int count, std::uint8_t* to) {
+                const std::int32_t* windows, int count, int step, std::uint8_t* to) {
     constexpr int kVectors = 16 / kLanes;
     const Ints low = all(by.low), high = all(by.high), factor = all(128 - weight_zero);
     const bool exactly = by.multiplier <= 0 || by.shift >= 54;
@@ -127,10 +149,11 @@ void requantise(const ByteSweep& sweep, const Scale& by, int weight_zero, const 
             for (int i = 0; i < 16; ++i) bytes[i] = scale_exactly(sweep, by, single[i]);
             return;
         }
-        for (int v = 0; v < kVectors; ++v) values[v] = clamp(scale(clamp(values[v], low, high), by), all(0), all(255));
+        for (int v = 0; v < kVectors; ++v) {
+            values[v] = scale(by.shrinks ? values[v] : clamp(values[v], low, high), by);
+        }
         store_bytes(values, bytes);
     };
-    const int step = sweep.out_column_step;
     if (step == 1 && count >= 16) {
         for (int at = 0; at < count - 16; at += 16) scaled(at, to + at);
         return scaled(count - 16, to + count - 16);
@@ -154,8 +177,8 @@ void sweep_strip(const ByteSweep& sweep, const StripPlan& plan, const std::int32
     Scale scales[kMostChannels];
     int zeros[kMostChannels];
     for (int c = 0; c < channels; ++c) {
-        scales[c] = scale_of(sweep, channel + c);
-        zeros[c] = weight_zero(sweep, channel + c);
+        scales[c] = scale_of(sweep, own_channel(sweep, channel + c));
+        zeros[c] = weight_zero(sweep, own_channel(sweep, channel + c));
     }
     for (int r = 0; r < runs.count; ++r) {
         for (int at = 0; at < runs.length;) {
@@ -165,14 +188,33 @@ void sweep_strip(const ByteSweep& sweep, const StripPlan& plan, const std::int32
             tile.out = sums;
             tile.out_step = vectors * kLanes;
             sum_tile(tile, channels, vectors);
+            const auto write = [&](int c, int first, int count, int step, std::uint8_t* to) {
+                requantise(sweep, scales[c], zeros[c], sums + c * tile.out_step + first,
+                           windows != nullptr ? windows + position + first : nullptr, count, step, to);
+            };
+            at += vectors * kLanes;
+            if (runs.whole && runs.count == 1) { // rows follow each other here and there
+                for (int c = 0; c < channels; ++c) write(c, 0, length, 1, out + c * sweep.out_channel_step + position);
+                continue;
+            }
             each_piece(plan, sweep.out_width, position, length, [&](int row, int column, int first, int count) {
                 std::uint8_t* to = out + row * sweep.out_row_step + column * sweep.out_column_step;
-                for (int c = 0; c < channels; ++c, to += sweep.out_channel_step) {
-                    requantise(sweep, scales[c], zeros[c], sums + c * tile.out_step + first,
-                               windows != nullptr ? windows + position + first : nullptr, count, to);
+                if (sweep.pair_weight == 0) {
+                    for (int c = 0; c < channels; ++c, to += sweep.out_channel_step) {
+                        write(c, first, count, sweep.out_column_step, to);
+                    }
+                    return;
+                }
+                for (int c = 0; c < channels; c += 2, to += sweep.out_channel_step) {
+                    std::uint8_t pairs[2][kMostVectors * kLanes + 16];
+                    write(c, first, count, 1, pairs[0]);
+                    write(c + 1, first, count, 1, pairs[1]);
+                    for (int i = 0; i < count; ++i) {
+                        to[2 * i] = pairs[0][i];
+                        to[2 * i + 1] = pairs[1][i];
+                    }
                 }
             });
-            at += vectors * kLanes;
         }
     }
 }
@@ -210,7 +252,7 @@ void sweep_bytes(const ByteSweep& sweep, const StripPlan& plan, std::byte* scrat
         const std::uint8_t* in = sweep.in + std::ptrdiff_t{group} * sweep.channels * sweep.channel_step;
         for (int y = 0; y < sweep.out_height; y += plan.rows) {
             const int rows = least(plan.rows, sweep.out_height - y);
-            fill_strip(sweep, plan, in, y, rows, lines, strip);
+            fill_strip(sweep, plan, in, group + 1 < sweep.groups, y, rows, lines, strip);
             const Runs runs = plan_runs(sweep, plan, rows);
             if (packed.window_sums) {
                 sum_windows(strip, (rows - 1) * plan.pitch + sweep.out_width, packed, sweep.groups * sweep.out_channels,
@@ -223,7 +265,7 @@ void sweep_bytes(const ByteSweep& sweep, const StripPlan& plan, std::byte* scrat
                     tile.start[i] = packed.starts[channel + i];
                 }
                 sweep_strip(sweep, plan, strip, runs, tile, channel, channels, packed.window_sums ? windows : nullptr,
-                            sweep.out + channel * sweep.out_channel_step + y * sweep.out_row_step);
+                            sweep.out + own_channel(sweep, channel) * sweep.out_channel_step + y * sweep.out_row_step);
                 c += channels;
             }
         }

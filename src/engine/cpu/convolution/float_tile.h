@@ -14,6 +14,32 @@ struct FloatStrip {
     float* out;                 // of the first channel at hand and the strip's first row
 };
 
+// Writes every other value and leaves those between as they are.
+NYXE_INLINE void spread(const float* from, int count, float* to) {
+    int at = 0;
+    for (; at + kLanes < count; at += kLanes) {
+        const Floats values = load(from + at);
+        float* pairs = to + 2 * at;
+        store(pairs, mix(first_pairs(values, values), load(pairs)));
+        store(pairs + kLanes, mix(last_pairs(values, values), load(pairs + kLanes)));
+    }
+    for (; at < count; ++at) to[2 * at] = from[at];
+}
+
+// Two rows of sums as the pairs of one row.
+NYXE_INLINE void join_pairs(const float* first, const float* second, int count, float* to) {
+    int at = 0;
+    for (; at + kLanes <= count; at += kLanes) {
+        const Floats a = load(first + at), b = load(second + at);
+        store(to + 2 * at, first_pairs(a, b));
+        store(to + 2 * at + kLanes, last_pairs(a, b));
+    }
+    for (; at < count; ++at) {
+        to[2 * at] = first[at];
+        to[2 * at + 1] = second[at];
+    }
+}
+
 // One tile whose positions all go to the output, or, by way of a buffer, those that belong there.
 void place(const FloatStrip& work, Tile<FloatWork>& tile, int channels, int vectors, int position, int length,
            float* out) {
@@ -31,12 +57,19 @@ void place(const FloatStrip& work, Tile<FloatWork>& tile, int channels, int vect
     each_piece(work.plan, work.sweep.out_width, position, least(length, vectors * kLanes),
                [&](int row, int column, int first, int count) {
                    float* to = work.out + row * work.sweep.out_row_step + column * step;
+                   if (work.sweep.pair_weight != 0) {
+                       for (int c = 0; c < channels; c += 2, to += work.sweep.out_channel_step) {
+                           const float* from = sums + c * tile.out_step + first;
+                           join_pairs(from, from + tile.out_step, count, to);
+                       }
+                       return;
+                   }
                    for (int c = 0; c < channels; ++c, to += work.sweep.out_channel_step) {
                        const float* from = sums + c * tile.out_step + first;
                        if (step == 1) {
                            copy(from, to, count);
                        } else if (step == 2) {
-                           for (int i = 0; i < count; ++i) to[2 * i] = from[i];
+                           spread(from, count, to);
                        } else {
                            for (int i = 0; i < count; ++i) to[step * i] = from[i];
                        }

@@ -5,6 +5,7 @@
 // input channels, or, where a window has only one, of neighbouring taps.
 #pragma once
 
+#include "engine/cpu/convolution/product.h"
 #include "engine/cpu/convolution/sweep.h"
 
 namespace nyxe {
@@ -25,10 +26,25 @@ struct StripPlan {
 
 StripPlan plan_strip(const Sweep& sweep, int unit);
 
+// Transformed 3 x 3 kernels make four outputs of sixteen products instead of 36. The strip is that of the 4 x 4 values
+// under each tile of 2 x 2 outputs.
+struct TransformPlan {
+    static constexpr int kTiles = 48; // that go through together
+    Sweep tiles;
+    StripPlan strip;
+    int inputs, outputs; // that the weights have room for
+    std::ptrdiff_t values, products, rows, end;
+};
+
+TransformPlan plan_transform(const Sweep& sweep);
+
 // The work itself, built for every processor (base) and for newer ones.
 struct SweepCode {
     void (*floats)(const FloatSweep& sweep, const StripPlan& plan, std::byte* scratch);
+    void (*transformed_floats)(const FloatSweep& sweep, const TransformPlan& plan, std::byte* scratch);
     void (*bytes)(const ByteSweep& sweep, const StripPlan& plan, std::byte* scratch);
+    void (*float_product)(const FloatProduct& product);
+    void (*byte_product)(const ByteProduct& product);
     int byte_unit;
 };
 extern const SweepCode kBaseSweepCode, kNewerSweepCode;

@@ -10,6 +10,8 @@ namespace {
 
 // What stays in a second-level cache, beside the weights.
 constexpr std::ptrdiff_t kStripBytes = 192 * 1024;
+// The same for a single plane, whose strip a first-level cache holds beside input and output.
+constexpr std::ptrdiff_t kPlaneBytes = 12 * 1024;
 // Room for vectors that begin inside of the strip.
 constexpr std::ptrdiff_t kSlack = 16 * 8 * 4;
 
@@ -37,12 +39,14 @@ StripPlan plan_strip(const Sweep& sweep, int unit) {
     plan.phases_y = std::min(sweep.stride_y, reach_y);
     plan.phases_x = std::min(sweep.stride_x, reach_x);
     plan.pitch = sweep.out_width + (reach_x - 1) / sweep.stride_x;
+    if (unit == 1 && planes == 1) plan.pitch = (plan.pitch + 31) / 16 * 16; // for rows that begin where vectors do
     plan.line = (plan.pitch - 1) * sweep.stride_x + plan.phases_x;
     if (plan.units_of_taps) plan.line += (unit - 1) * taps.column_step;
 
     const int more_rows = (reach_y - 1) / sweep.stride_y;
     const std::ptrdiff_t row = std::ptrdiff_t{plan.phases_y} * plan.phases_x * plan.pitch;
-    const std::ptrdiff_t fitting = kStripBytes / std::max<std::ptrdiff_t>(4 * row * plan.planes, 1) - more_rows;
+    const std::ptrdiff_t fitting =
+        (planes == 1 ? kPlaneBytes : kStripBytes) / std::max<std::ptrdiff_t>(4 * row * plan.planes, 1) - more_rows;
     // Windows over one channel are summed for four rows at a time.
     plan.rows = static_cast<int>(std::clamp<std::ptrdiff_t>(fitting, 4, std::max(sweep.out_height, 4)));
     plan.rows = (plan.rows + 3) / 4 * 4;
@@ -62,6 +66,35 @@ StripPlan plan_strip(const Sweep& sweep, int unit) {
         plan.sums = plan.starts + aligned(kernels * 4);
         plan.end = plan.sums + aligned((plan.rows + more_rows) * std::ptrdiff_t{plan.pitch} * 4 + kSlack);
     }
+    return plan;
+}
+
+int border_index(int index, int size, Border border) {
+    if (index >= 0 && index < size) return index;
+    if (border == Border::kConstant) return -1;
+    if (border == Border::kReplicate) return std::clamp(index, 0, size - 1);
+    // Mirrored at the edge, which kSymmetric repeats; a wide border goes back and forth.
+    if (size == 1) return 0;
+    const int period = border == Border::kReflect ? 2 * size - 2 : 2 * size;
+    const int place = (index % period + period) % period;
+    return place < size ? place : (border == Border::kReflect ? period : period - 1) - place;
+}
+
+TransformPlan plan_transform(const Sweep& sweep) {
+    TransformPlan plan{};
+    plan.tiles = sweep;
+    plan.tiles.stride_y = plan.tiles.stride_x = 2;
+    plan.tiles.taps = kernel_taps(4, 4);
+    plan.tiles.out_height = (sweep.out_height + 1) / 2;
+    plan.tiles.out_width = (sweep.out_width + 1) / 2;
+    plan.strip = plan_strip(plan.tiles, 1);
+    plan.inputs = (sweep.channels + 3) / 4 * 4;
+    plan.outputs = (sweep.out_channels + 3) / 4 * 4;
+    constexpr std::ptrdiff_t kBytes = 16 * TransformPlan::kTiles * 4; // of the sixteen values of each tile
+    plan.values = aligned(plan.strip.end + TransformPlan::kTiles * 4);
+    plan.products = plan.values + kBytes * sweep.channels;
+    plan.rows = plan.products + kBytes * 8;
+    plan.end = plan.rows + TransformPlan::kTiles * 4 * 4;
     return plan;
 }
 
@@ -86,7 +119,16 @@ std::size_t byte_scratch(const Sweep& sweep) {
     return static_cast<std::size_t>(std::max(plan_strip(sweep, 2).end, plan_strip(sweep, 4).end));
 }
 
+std::size_t transformed_scratch(const Sweep& sweep) { return static_cast<std::size_t>(plan_transform(sweep).end); }
+
+void run_transformed(const FloatSweep& sweep, std::byte* scratch) {
+    code().transformed_floats(sweep, plan_transform(sweep), scratch);
+}
+
 void run(const FloatSweep& sweep, std::byte* scratch) { code().floats(sweep, plan_strip(sweep, 1), scratch); }
+
+void run(const FloatProduct& product) { code().float_product(product); }
+void run(const ByteProduct& product) { code().byte_product(product); }
 
 void run(const ByteSweep& sweep, std::byte* scratch) {
     code().bytes(sweep, plan_strip(sweep, code().byte_unit), scratch);

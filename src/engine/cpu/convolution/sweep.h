@@ -14,6 +14,9 @@ namespace nyxe {
 // What stands at places outside of the input, numbered as in convolution layers.
 enum class Border : std::uint8_t { kConstant, kReflect, kSymmetric, kReplicate };
 
+// Where a place outside of the input takes its value from; -1: the border's own value.
+int border_index(int index, int size, Border border);
+
 // The taps of a window: a grid over the input, and where the weight of each one stands in the kernel.
 struct TapGrid {
     int rows, columns;
@@ -31,6 +34,7 @@ template <class T> struct WeightRows {
     const T* data;
     int grouped;
     std::ptrdiff_t group_size, single_size;
+    std::ptrdiff_t kernel_step = 0; // from one input channel's kernel to the next; 0: they follow each other
 };
 
 struct Sweep {
@@ -56,6 +60,9 @@ struct Sweep {
     int out_height, out_width;
     std::ptrdiff_t out_row_step, out_channel_step;
     int out_column_step = 1;
+    // Pairs of output columns that take the same input: the channels count twice, and the weights of the second column
+    // lie this far behind those of the first one.
+    int pair_weight = 0;
 };
 
 // 0 none, 1 not below 0, 2 not above `top` either, 3 negative values times the channel's slope. NaN stays NaN.
@@ -100,8 +107,12 @@ bool countable(const Sweep& sweep);
 // The scratch memory that a sweep needs, on any processor.
 std::size_t float_scratch(const Sweep& sweep);
 std::size_t byte_scratch(const Sweep& sweep);
+std::size_t transformed_scratch(const Sweep& sweep);
 
 void run(const FloatSweep& sweep, std::byte* scratch);
 void run(const ByteSweep& sweep, std::byte* scratch);
+
+// Kernels of 3 x 3 at a stride of one, whose weights were transformed: see weight_orders.h.
+void run_transformed(const FloatSweep& sweep, std::byte* scratch);
 
 } // namespace nyxe

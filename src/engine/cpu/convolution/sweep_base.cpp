@@ -1,8 +1,12 @@
 #include "engine/cpu/convolution/byte_sweep.h"
 #include "engine/cpu/convolution/float_sweep.h"
+#include "engine/cpu/convolution/product_code.h"
+#include "engine/cpu/convolution/transformed_sweep.h"
 
 namespace nyxe {
 
-const SweepCode kBaseSweepCode = {NYXE_VECTORS::sweep_floats, NYXE_VECTORS::sweep_bytes, NYXE_VECTORS::kUnitBytes};
+const SweepCode kBaseSweepCode = {NYXE_VECTORS::sweep_floats, NYXE_VECTORS::sweep_transformed,
+                                  NYXE_VECTORS::sweep_bytes,  NYXE_VECTORS::multiply,
+                                  NYXE_VECTORS::multiply,     NYXE_VECTORS::kUnitBytes};
 
 } // namespace nyxe

@@ -24,18 +24,12 @@ template <class T> NYXE_INLINE const T* weight_row(const WeightRows<T>& weights,
 }
 
 NYXE_INLINE int inside(int index, int size, Border border) {
-    if (index >= 0 && index < size) return index;
-    switch (border) {
-    case Border::kConstant: return -1;
-    case Border::kReplicate: return index < 0 ? 0 : size - 1;
-    default: break;
-    }
-    // Mirrored at the edge, which kSymmetric repeats; a wide border goes back and forth.
-    if (size == 1) return 0;
-    const int period = border == Border::kReflect ? 2 * size - 2 : 2 * size;
-    const int place = (index % period + period) % period;
-    return place < size ? place : (border == Border::kReflect ? period : period - 1) - place;
+    return index >= 0 && index < size ? index : border == Border::kConstant ? -1 : border_index(index, size, border);
 }
+
+// Channels of the output as it is, where the sums count them twice.
+NYXE_INLINE int own_channel(const Sweep& sweep, int channel) { return sweep.pair_weight != 0 ? channel / 2 : channel; }
+NYXE_INLINE int own_weight(const Sweep& sweep, int channel) { return sweep.pair_weight * (channel % 2); }
 
 // Rows are short: a call for each one would cost more than the copy.
 template <class T> NYXE_INLINE void copy(const T* from, T* to, int count) {
@@ -104,12 +98,13 @@ NYXE_INLINE Floats activate(Floats value, const FloatActivation& activation, int
 template <class Work, int Channels, int Vectors> void sum(const Tile<Work>& tile) {
     using Vector = typename Work::Vector;
     using Unit = typename Work::Unit;
-    Vector sums[Channels][Vectors];
+    Vector sums[Channels * Vectors];
     const Unit* weights[Channels];
-    for (int c = 0; c < Channels; ++c) {
+    repeat<Channels>(NYXE_STEP(c) {
         weights[c] = tile.weights[c];
-        for (int v = 0; v < Vectors; ++v) sums[c][v] = all(tile.start[c]);
-    }
+        const Vector start = all(tile.start[c]);
+        repeat<Vectors>(NYXE_STEP(v) { sums[c * Vectors + v] = start; });
+    });
     const Unit* in = tile.in;
     const std::ptrdiff_t plane_size = tile.plane_size, weight_plane = tile.weight_plane;
     const TapOffset* const end = tile.taps + tile.tap_count;
@@ -118,25 +113,27 @@ template <class Work, int Channels, int Vectors> void sum(const Tile<Work>& tile
             const Unit* from = in + tap->strip;
             const std::ptrdiff_t weight = tap->weight;
             Vector values[Vectors];
-            for (int v = 0; v < Vectors; ++v) values[v] = held(load(from + v * kLanes));
-            for (int c = 0; c < Channels; ++c) {
+            repeat<Vectors>(NYXE_STEP(v) { values[v] = held(load(from + v * kLanes)); });
+            repeat<Channels>(NYXE_STEP(c) {
                 const Vector factor = held(all(weights[c][weight]));
-                for (int v = 0; v < Vectors; ++v) sums[c][v] = add_product(sums[c][v], values[v], factor);
-            }
+                repeat<Vectors>(
+                    NYXE_STEP(v) { sums[c * Vectors + v] = add_product(sums[c * Vectors + v], values[v], factor); });
+            });
         }
         in += plane_size;
-        for (int c = 0; c < Channels; ++c) weights[c] += weight_plane;
+        repeat<Channels>(NYXE_STEP(c) { weights[c] += weight_plane; });
     }
     if constexpr (Work::kActivates) {
         if (tile.activation.code > 0) {
-            for (int c = 0; c < Channels; ++c) {
-                for (int v = 0; v < Vectors; ++v) sums[c][v] = activate(sums[c][v], tile.activation, c);
-            }
+            repeat<Channels>(NYXE_STEP(c) {
+                repeat<Vectors>(
+                    NYXE_STEP(v) { sums[c * Vectors + v] = activate(sums[c * Vectors + v], tile.activation, c); });
+            });
         }
     }
-    for (int c = 0; c < Channels; ++c) {
-        for (int v = 0; v < Vectors; ++v) store(tile.out + c * tile.out_step + v * kLanes, sums[c][v]);
-    }
+    repeat<Channels>(NYXE_STEP(c) {
+        repeat<Vectors>(NYXE_STEP(v) { store(tile.out + c * tile.out_step + v * kLanes, sums[c * Vectors + v]); });
+    });
 }
 
 inline constexpr int kMostChannels = kAccumulators / 3, kMostVectors = 6;

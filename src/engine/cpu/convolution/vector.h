@@ -50,6 +50,17 @@ inline Floats odd(Floats a, Floats b) {
     const Ints places = _mm512_set_epi32(31, 29, 27, 25, 23, 21, 19, 17, 15, 13, 11, 9, 7, 5, 3, 1);
     return _mm512_permutex2var_ps(a, places, b);
 }
+// The lanes of two vectors in turn: the first half of them, or the second.
+template <int kFirst> inline Floats alternate(Floats a, Floats b) {
+    const Ints steps = _mm512_set_epi32(23, 7, 22, 6, 21, 5, 20, 4, 19, 3, 18, 2, 17, 1, 16, 0);
+    return _mm512_permutex2var_ps(a, _mm512_add_epi32(steps, _mm512_set1_epi32(kFirst)), b);
+}
+inline Floats first_pairs(Floats a, Floats b) { return alternate<0>(a, b); }
+inline Floats last_pairs(Floats a, Floats b) { return alternate<8>(a, b); }
+// The even lanes of one and the odd ones of the other.
+inline Floats mix(Floats evens, Floats odds) { return _mm512_mask_blend_ps(0xaaaa, evens, odds); }
+inline Floats add(Floats a, Floats b) { return _mm512_add_ps(a, b); }
+inline Floats subtract(Floats a, Floats b) { return _mm512_sub_ps(a, b); }
 inline constexpr int kUnitBytes = 4;
 inline constexpr bool kSignedInput = false;
 inline Ints add_product(Ints sum, Ints input, Ints weights) { return _mm512_dpbusd_epi32(sum, input, weights); }
@@ -78,6 +89,17 @@ template <int kPicked> inline Floats every_other(Floats a, Floats b) {
 }
 inline Floats even(Floats a, Floats b) { return every_other<0b10001000>(a, b); }
 inline Floats odd(Floats a, Floats b) { return every_other<0b11011101>(a, b); }
+// The lanes of two vectors in turn: the first half of them, or the second.
+inline Floats first_pairs(Floats a, Floats b) {
+    return _mm256_permute2f128_ps(_mm256_unpacklo_ps(a, b), _mm256_unpackhi_ps(a, b), 0x20);
+}
+inline Floats last_pairs(Floats a, Floats b) {
+    return _mm256_permute2f128_ps(_mm256_unpacklo_ps(a, b), _mm256_unpackhi_ps(a, b), 0x31);
+}
+// The even lanes of one and the odd ones of the other.
+inline Floats mix(Floats evens, Floats odds) { return _mm256_blend_ps(evens, odds, 0xaa); }
+inline Floats add(Floats a, Floats b) { return _mm256_add_ps(a, b); }
+inline Floats subtract(Floats a, Floats b) { return _mm256_sub_ps(a, b); }
 inline constexpr int kUnitBytes = 2;
 inline constexpr bool kSignedInput = false;
 inline Ints add_product(Ints sum, Ints input, Ints weights) {
@@ -104,6 +126,14 @@ inline Floats scale_negative(Floats a, Floats slope) {
 }
 inline Floats even(Floats a, Floats b) { return vuzp1q_f32(a, b); }
 inline Floats odd(Floats a, Floats b) { return vuzp2q_f32(a, b); }
+inline Floats first_pairs(Floats a, Floats b) { return vzip1q_f32(a, b); }
+inline Floats last_pairs(Floats a, Floats b) { return vzip2q_f32(a, b); }
+inline Floats mix(Floats evens, Floats odds) {
+    const uint32x4_t odd_lanes = {0, ~0U, 0, ~0U};
+    return vbslq_f32(odd_lanes, odds, evens);
+}
+inline Floats add(Floats a, Floats b) { return vaddq_f32(a, b); }
+inline Floats subtract(Floats a, Floats b) { return vsubq_f32(a, b); }
 #if defined(__ARM_FEATURE_DOTPROD)
 inline constexpr int kUnitBytes = 4;
 inline constexpr bool kSignedInput = true; // input less 128, as the instruction wants both sides signed
@@ -174,9 +204,10 @@ inline void join(const Bytes* lanes, std::int32_t* to) {
 }
 #endif
 
-// Sums to output values, as in OutputScale.
+// Sums to output values, as in OutputScale. store_bytes cuts sixteen of them to 0 to 255.
 struct Scale {
     std::int32_t low, high; // what lies outside gives the same byte as these do
+    bool shrinks;           // to less than half, so that 32 bits hold what comes of any sum
     std::int32_t multiplier, shift;
     std::int64_t offset; // half of a step, and the zero point
 };
@@ -187,16 +218,21 @@ inline Ints clamp(Ints sums, Ints low, Ints high) {
 }
 inline Ints scale(Ints sums, const Scale& by) {
     const Ints factor = all(by.multiplier), offset = _mm512_set1_epi64(by.offset);
-    const __m128i shift = _mm_cvtsi32_si128(by.shift);
     const auto product = [&](Ints half) {
-        const Ints sum = _mm512_add_epi64(_mm512_maskz_mul_epi32(0xff, half, factor), offset);
-        return _mm512_maskz_sra_epi64(0xff, sum, shift);
+        return _mm512_add_epi64(_mm512_maskz_mul_epi32(0xff, half, factor), offset);
     };
-    return _mm512_mask_blend_epi32(0xaaaa, product(sums),
-                                   _mm512_maskz_slli_epi64(0xff, product(_mm512_maskz_srli_epi64(0xff, sums, 32)), 32));
+    const Ints evens = _mm512_maskz_sra_epi64(0xff, product(sums), _mm_cvtsi32_si128(by.shift));
+    Ints odds = product(_mm512_maskz_srli_epi64(0xff, sums, 32)); // they end in the upper halves
+    if (by.shift >= 32) {
+        odds = _mm512_maskz_sra_epi64(0xff, odds, _mm_cvtsi32_si128(by.shift - 32));
+    } else {
+        odds = _mm512_maskz_sll_epi64(0xff, odds, _mm_cvtsi32_si128(32 - by.shift));
+    }
+    return _mm512_mask_blend_epi32(0xaaaa, evens, odds);
 }
 inline void store_bytes(const Ints* values, std::uint8_t* to) {
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm512_maskz_cvtepi32_epi8(kAll, values[0]));
+    const Ints positive = _mm512_maskz_max_epi32(kAll, values[0], _mm512_setzero_si512());
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm512_maskz_cvtusepi32_epi8(kAll, positive));
 }
 inline Ints add_multiple(Ints sums, Ints factor, Ints values) {
     return _mm512_add_epi32(sums, _mm512_mullo_epi32(factor, values));
@@ -214,7 +250,7 @@ inline Ints scale(Ints sums, const Scale& by) {
     return _mm256_blend_epi32(product(sums), _mm256_slli_epi64(product(_mm256_srli_epi64(sums, 32)), 32), 0xaa);
 }
 inline void store_bytes(const Ints* values, std::uint8_t* to) {
-    const Ints halves = _mm256_permute4x64_epi64(_mm256_packus_epi32(values[0], values[1]), 0b11011000);
+    const Ints halves = _mm256_permute4x64_epi64(_mm256_packs_epi32(values[0], values[1]), 0b11011000);
     _mm_storeu_si128(reinterpret_cast<__m128i*>(to),
                      _mm_packus_epi16(_mm256_castsi256_si128(halves), _mm256_extracti128_si256(halves, 1)));
 }
@@ -232,12 +268,41 @@ inline Ints scale(Ints sums, const Scale& by) {
     return vcombine_s32(product(vget_low_s32(sums)), product(vget_high_s32(sums)));
 }
 inline void store_bytes(const Ints* values, std::uint8_t* to) {
-    const int16x8_t first = vcombine_s16(vmovn_s32(values[0]), vmovn_s32(values[1]));
-    const int16x8_t second = vcombine_s16(vmovn_s32(values[2]), vmovn_s32(values[3]));
+    const int16x8_t first = vcombine_s16(vqmovn_s32(values[0]), vqmovn_s32(values[1]));
+    const int16x8_t second = vcombine_s16(vqmovn_s32(values[2]), vqmovn_s32(values[3]));
     vst1q_u8(to, vcombine_u8(vqmovun_s16(first), vqmovun_s16(second)));
 }
 inline Ints add_multiple(Ints sums, Ints factor, Ints values) { return vmlaq_s32(sums, factor, values); }
 #endif
+
+// Four neighbouring bytes from each of sixteen places on.
+#if defined(__aarch64__)
+inline void slide(const std::uint8_t* from, std::int32_t* to) {
+    const uint8x16_t places = {0, 1, 2, 3, 1, 2, 3, 4, 2, 3, 4, 5, 3, 4, 5, 6}, flip = vdupq_n_u8(0x80);
+    for (int i = 0; i < 4; ++i) {
+        const uint8x16_t units = vqtbl1q_u8(vld1q_u8(from + 4 * i), places);
+        vst1q_u8(reinterpret_cast<std::uint8_t*>(to + 4 * i), veorq_u8(units, flip));
+    }
+}
+#else
+inline void slide(const std::uint8_t* from, std::int32_t* to) {
+    const __m128i places = _mm_setr_epi8(0, 1, 2, 3, 1, 2, 3, 4, 2, 3, 4, 5, 3, 4, 5, 6);
+    for (int i = 0; i < 4; ++i) {
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + 4 * i));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(to + 4 * i), _mm_shuffle_epi8(bytes, places));
+    }
+}
+#endif
+
+// Calls step(0) to step(kCount - 1) without a loop. Compilers keep small arrays in registers only if every index is
+// known early, and loops are unrolled late.
+template <int kCount, class Step> [[gnu::always_inline]] inline void repeat(const Step& step) {
+    if constexpr (kCount > 0) {
+        repeat<kCount - 1>(step);
+        step(kCount - 1);
+    }
+}
+#define NYXE_STEP(index) [&](int index) __attribute__((always_inline))
 
 // Keeps a value that several sums take in its register. GCC would load it from memory again for each of them.
 template <class Vector> [[gnu::always_inline]] inline Vector held(Vector value) {

@@ -1,0 +1,36 @@
+// How weights can stand in a model image, by the layout of their tensor. Output channels mostly come in blocks of four,
+// side by side for each input channel and tap.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace nyxe {
+
+enum KelN_WeightOrder : std::uint32_t {
+    // Convolutions of three dimensions:
+    kPlainOrder3D = 20,        // [output][input][taps]
+    kBlocks3D = 32,            // blocks in each group
+    kTransformedBlocks3D = 44, // see below
+    kMatrixBlocks3D = 45,      // blocks
+    // Cached convolutions. The last one to three channels of points, and the last one or two of others, stand alone.
+    kPointBlocks = 35,       // 1 x 1; an odd number of inputs is filled up within blocks
+    kBlocks = 36,            // 3 x 3
+    kStrideTwoBlocks = 37,   // 3 x 3, stride 2
+    kTransformedBlocks = 38, // 3 x 3; inputs and outputs are filled up to four
+};
+
+// Transformed kernels have 4 values along each axis instead of 3: g0, (g0 + g1 + g2) / 2, (g0 - g1 + g2) / 2, g2. For
+// bytes they are 16-bit numbers without zero point and twice as large along each axis, so that they stay whole. They
+// stand by position, block, input and channel of the block.
+struct TransformedKernels {
+    int dimensions; // 2 or 3
+    int inputs;     // that they have room for
+    int channels, outputs;
+};
+
+// The kernels as they were, [output][input][taps]. Bytes come out exactly, with the zero point added.
+void restore_kernels(const TransformedKernels& shape, const float* transformed, int zero, float* kernels);
+void restore_kernels(const TransformedKernels& shape, const std::int16_t* transformed, int zero, std::uint8_t* kernels);
+
+} // namespace nyxe
