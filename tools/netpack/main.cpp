@@ -1,24 +1,32 @@
-// netpack NET.onnx OUT [--runner cpu|opencl] [--type f32|f16] [--constant INPUT=FILE.pb]...
+// netpack NET.onnx OUT [--runner cpu|opencl] [--type f32|f16|u8] [--calibrate FOLDER] [--constant INPUT=FILE.pb]...
 #include <cstdio>
 #include <cstring>
 #include <exception>
+#include <filesystem>
 #include <fstream>
 #include <stdexcept>
 
 #include "netpack/net_file.h"
+#include "netrun/picture.h"
+#include "netrun/quantise.h"
 
 namespace {
 
 using namespace nyxe::tools;
 
-constexpr char kUsage[] = "netpack NET.onnx OUT [--runner cpu|opencl] [--type f32|f16] [--constant INPUT=FILE.pb]...\n\n"
-                          "Turns an ONNX file into a model image for the neural engine: OUT, OUT.weights and OUT.io.\n"
-                          "On the GPU (opencl) tensors and weights may have 16 bits, which take half the memory.\n";
+constexpr char kUsage[] =
+    "netpack NET.onnx OUT [--runner cpu|opencl] [--type f32|f16|u8] [--calibrate FOLDER]\n"
+    "        [--constant INPUT=FILE.pb]...\n\n"
+    "Turns an ONNX file into a model image for the neural engine: OUT, OUT.weights and OUT.io.\n"
+    "On the GPU (opencl) tensors and weights may have 16 bits, which take half the memory.\n"
+    "On the processor (cpu) they may be bytes (u8). FOLDER then holds typical inputs, pictures or tensors.\n";
 
 struct Arguments {
     std::string source, target;
     PackOptions options;
     std::map<std::string, Array> constants;
+    bool bytes = false;
+    std::string examples;
 };
 
 std::uint32_t runner(const std::string& name) {
@@ -39,8 +47,12 @@ Arguments read_arguments(int count, char** words) {
             result.options.runner = runner(value());
         } else if (word == "--type") {
             const std::string type = value();
-            if (type != "f32" && type != "f16") throw std::runtime_error("there is no type '" + type + "'");
+            if (type != "f32" && type != "f16" && type != "u8")
+                throw std::runtime_error("there is no type '" + type + "'");
             result.options.half = type == "f16";
+            result.bytes = type == "u8";
+        } else if (word == "--calibrate") {
+            result.examples = value();
         } else if (word == "--constant") {
             const std::string pair = value();
             const std::size_t equals = pair.find('=');
@@ -57,7 +69,23 @@ Arguments read_arguments(int count, char** words) {
     if (result.target.empty()) throw std::runtime_error("which file, and where to?");
     if (result.options.half && result.options.runner != nyxe::kRunnerOpenCl)
         throw std::runtime_error("only the GPU runs networks of 16 bits");
+    if (result.bytes && result.options.runner != nyxe::kRunnerCpu)
+        throw std::runtime_error("only the processor runs networks of bytes");
+    if (result.bytes == result.examples.empty()) throw std::runtime_error("--type u8 and --calibrate go together");
     return result;
+}
+
+// The net in bytes, by what its tensors hold for the examples.
+PackedNet in_bytes(const PackedNet& floats, const std::string& folder) {
+    if (floats.inputs.size() != 1) throw std::runtime_error("only nets of one input can be calibrated");
+    std::vector<Range> ranges;
+    NetRun net(floats);
+    for (const auto& file : std::filesystem::directory_iterator(folder)) {
+        net.set_input(0, read_input(file.path().string(), floats.inputs[0]));
+        net.measure(ranges);
+    }
+    if (ranges.empty()) throw std::runtime_error(folder + " is empty");
+    return quantise(floats, ranges);
 }
 
 onnx::ModelProto read_model(const std::string& file) {
@@ -73,7 +101,8 @@ int main(int count, char** words) {
     if (count == 2 && std::strcmp(words[1], "--help") == 0) return std::fputs(kUsage, stdout), 0;
     try {
         const Arguments arguments = read_arguments(count, words);
-        save(pack(Graph(read_model(arguments.source), arguments.constants), arguments.options), arguments.target);
+        const PackedNet net = pack(Graph(read_model(arguments.source), arguments.constants), arguments.options);
+        save(arguments.bytes ? in_bytes(net, arguments.examples) : net, arguments.target);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "netpack: %s\n", error.what());

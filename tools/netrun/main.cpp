@@ -6,10 +6,9 @@
 #include <filesystem>
 #include <stdexcept>
 
-#include <opencv2/imgcodecs.hpp>
-
 #include "netpack/net_file.h"
 #include "netrun/net_run.h"
+#include "netrun/picture.h"
 
 namespace {
 
@@ -48,19 +47,6 @@ Arguments read_arguments(int count, char** words) {
     return result;
 }
 
-// Red, green and blue planes, or a single gray one.
-Array read_picture(const std::string& file, const Port& port) {
-    const std::int64_t channels = port.dims.size() == 4 ? port.dims[1] : 0;
-    if (channels != 1 && channels != 3) throw std::runtime_error("the input '" + port.name + "' is no picture");
-    const cv::Mat picture = cv::imread(file, channels == 1 ? cv::IMREAD_GRAYSCALE : cv::IMREAD_COLOR);
-    if (picture.empty()) throw std::runtime_error("cannot read " + file);
-    Array array{{1, channels, picture.rows, picture.cols}, onnx::TensorProto::UINT8, {}};
-    for (std::int64_t c = channels - 1; c >= 0; --c)
-        for (int y = 0; y < picture.rows; ++y)
-            for (int x = 0; x < picture.cols; ++x) array.values.push_back(picture.ptr(y)[x * channels + c]);
-    return array;
-}
-
 void run(const Arguments& arguments) {
     const PackedNet packed = load(arguments.net);
     if (arguments.inputs.size() != packed.inputs.size())
@@ -68,7 +54,7 @@ void run(const Arguments& arguments) {
     NetRun net(packed);
     for (std::size_t i = 0; i < arguments.inputs.size(); ++i) {
         const std::string& file = arguments.inputs[i];
-        net.set_input(i, file.ends_with(".pb") ? read_array(file) : read_picture(file, packed.inputs[i]));
+        net.set_input(i, read_input(file, packed.inputs[i]));
     }
     std::vector<double> times;
     for (int i = 0; i < arguments.repeat; ++i) times.push_back(net.run());

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <stdexcept>
 
-#include "engine/core/runner.h"
+#include "engine/core/net.h"
 
 namespace nyxe::tools {
 namespace {
@@ -41,14 +41,26 @@ NetRun::~NetRun() {
     if (net_ != nullptr) qubo_net_destroy(net_);
 }
 
+const KelN_IOLayer& NetRun::input_layer(std::size_t index) const {
+    return net_->at<KelN_IOLayer>(KelN_Net_FindInput(*net_, static_cast<std::uint32_t>(index)));
+}
+
+const KelN_Tensor& NetRun::output_tensor(std::size_t index) const {
+    return *KelN_Net_GetOutputTensor(*net_, KelN_Net_FindOutput(*net_, static_cast<std::uint32_t>(index)));
+}
+
 void NetRun::set_input(std::size_t index, const Array& array) {
     const auto place = static_cast<std::uint32_t>(index);
     Buffer& buffer = inputs_.at(index);
-    buffer.type = buffer_type(array.type);
+    const KelN_IOLayer& io = input_layer(index);
+    const bool bytes = KelN_Net_GetInputTensor(*net_, KelN_Net_FindInput(*net_, place))->type == kU8;
+    buffer.type = bytes ? std::uint32_t{kU8} : buffer_type(array.type);
     buffer.bytes.resize(array.values.size() * element_size(buffer.type));
     if (buffer.type == kU8)
-        std::transform(array.values.begin(), array.values.end(), buffer.bytes.begin(),
-                       [](double value) { return static_cast<std::uint8_t>(value); });
+        std::transform(array.values.begin(), array.values.end(), buffer.bytes.begin(), [&](double value) {
+            if (bytes) value = std::nearbyint(value / io.scale) + io.zero_point;
+            return static_cast<std::uint8_t>(std::clamp(value, 0., 255.));
+        });
     else
         std::memcpy(buffer.bytes.data(), array.floats().data(), buffer.bytes.size());
     const TensorForm form = form_of(array.dims);
@@ -58,10 +70,10 @@ void NetRun::set_input(std::size_t index, const Array& array) {
     qubo_set_input_data(net_, place, buffer.bytes.data());
 }
 
-double NetRun::run() {
+void NetRun::prepare_outputs() {
     for (std::size_t i = 0; i < outputs_.size(); ++i) {
         const auto place = static_cast<std::uint32_t>(i);
-        outputs_[i].type = buffer_type(packed_.outputs[i].type);
+        outputs_[i].type = output_tensor(i).type == kU8 ? std::uint32_t{kU8} : buffer_type(packed_.outputs[i].type);
         qubo_set_output_data_type(net_, place, outputs_[i].type);
         // Asking for the shape infers it from that of the inputs.
         net_->runner->get_output_shape(*net_, place, nullptr, 0);
@@ -71,9 +83,38 @@ double NetRun::run() {
         outputs_[i].bytes.resize(bytes);
         qubo_set_output_data(net_, place, outputs_[i].bytes.data());
     }
+}
+
+double NetRun::run() {
+    prepare_outputs();
     const auto start = std::chrono::steady_clock::now();
     check(qubo_net_run(net_, 0), "running the net");
     return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+void NetRun::measure(std::vector<Range>& ranges) {
+    prepare_outputs();
+    ranges.resize(net_->tensors.count);
+    std::map<std::uint32_t, Range*> by_offset;
+    for (std::uint32_t i = 0; i < net_->tensors.count; ++i) by_offset[net_->element(net_->tensors, i)] = &ranges[i];
+    check(KelN_Net_ReshapeIfDirty(*net_), "setting the net up");
+    const auto result = for_all_layers(*net_, [&](const LayerCall& call) {
+        const std::uint32_t code = run_on_cpu(call);
+        for (std::uint32_t i = 0; code == kNetOk && i < call.outputs(); ++i) {
+            Range& range = *by_offset.at(net_->offset_of(&call.output(i)));
+            const auto data = view<const float>(call.output(i));
+            for (std::size_t n = 0; n < data.batches; ++n)
+                for (std::size_t c = 0; c < data.channels; ++c)
+                    for (std::size_t d = 0; d < data.depth; ++d)
+                        for (std::size_t h = 0; h < data.height; ++h) {
+                            const float* row = data.row(n, c, h, d);
+                            const auto [low, high] = std::minmax_element(row, row + data.width);
+                            range = {std::min(range.low, *low), std::max(range.high, *high)};
+                        }
+        }
+        return code;
+    });
+    check(result, "running the net");
 }
 
 Array NetRun::output(std::size_t index) const {
@@ -85,10 +126,13 @@ Array NetRun::output(std::size_t index) const {
     const std::size_t rank = port.dims.size();
     Array array{Dims(rank), port.type, std::vector<double>(buffer.bytes.size() / element_size(buffer.type))};
     for (std::size_t i = 0; i < rank; ++i) array.dims[i] = rank == 5 ? deep[i] : shape[4 - rank + i];
+    const KelN_Tensor& tensor = output_tensor(index);
+    const bool quantised = tensor.type == kU8 && port.type != onnx::TensorProto::UINT8;
     for (std::size_t i = 0; i < array.values.size(); ++i) {
         float value;
         if (buffer.type == kU8)
-            value = buffer.bytes[i];
+            value = quantised ? tensor.scale * static_cast<float>(buffer.bytes[i] - tensor.zero_point)
+                              : static_cast<float>(buffer.bytes[i]);
         else
             std::memcpy(&value, buffer.bytes.data() + i * sizeof value, sizeof value);
         array.values[i] = fit(value, port.type);

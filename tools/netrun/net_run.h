@@ -6,6 +6,11 @@
 
 namespace nyxe::tools {
 
+// What a tensor held, from the lowest to the highest.
+struct Range {
+    float low = 0, high = 0;
+};
+
 // All in the shapes and types that the ONNX file gave. Throws std::runtime_error.
 class NetRun {
 public:
@@ -19,9 +24,16 @@ public:
     double run();
     Array output(std::size_t index) const;
 
+    // Runs the net layer by layer and widens the range of every tensor, in the order of the image, to what it holds.
+    void measure(std::vector<Range>& ranges);
+
     std::size_t memory() const; // bytes of image, weights and workspace
 
 private:
+    void prepare_outputs();
+    const KelN_IOLayer& input_layer(std::size_t index) const;
+    const KelN_Tensor& output_tensor(std::size_t index) const;
+
     struct Buffer {
         std::vector<std::uint8_t> bytes;
         std::uint32_t type;

@@ -16,7 +16,9 @@ struct Free {
     void operator()(void* block) const { std::free(block); }
 };
 
-std::uint32_t run_layer(const LayerCall& call) {
+} // namespace
+
+std::uint32_t run_on_cpu(const LayerCall& call) {
     const KelN_OpEnvClass* environment = find_environment_class(call);
     if (environment == nullptr || environment->run == nullptr) return kNetInvalid;
     std::byte* scratch = nullptr; // the net keeps its offset in the planner's region, so that it can be created again
@@ -38,6 +40,8 @@ std::uint32_t run_layer(const LayerCall& call) {
     return environment->run(OperatorCall{call, 0, scratch});
 }
 
+namespace {
+
 std::uint32_t forward(KelN_Net* net, std::uint64_t argument) {
     if (net == nullptr || net->workspace == nullptr || net->weights == nullptr) {
         KELN_LOG("Error: KelN_Net:%p.", static_cast<void*>(net));
@@ -48,7 +52,7 @@ std::uint32_t forward(KelN_Net* net, std::uint64_t argument) {
     }
     if (const std::uint32_t result = store_argument(*net, argument); result != kNetOk) return result;
     if (const std::uint32_t result = KelN_Net_ReshapeIfDirty(*net); result != kNetOk) return result;
-    return for_all_layers(*net, run_layer);
+    return for_all_layers(*net, run_on_cpu);
 }
 
 std::uint32_t create(KelN_Net**, KelN_Net& net, const CreateArguments&) { return connect(net, cpu_runner()); }

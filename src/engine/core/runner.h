@@ -8,6 +8,8 @@
 
 namespace nyxe {
 
+struct LayerCall;
+
 enum KelN_RunnerType : std::uint32_t { kRunnerCpu = 2, kRunnerOpenCl = 3, kRunnerDsp = 4, kRunnerVpu = 6 };
 
 // What a caller handed to create, checked and in place.
@@ -77,6 +79,9 @@ KelN_Device* qubo_find_device(std::uint32_t type);
 const KelN_RunnerOps& cpu_runner();
 const KelN_RunnerOps& opencl_runner();
 extern KelN_Device kCpuDevice, kOpenClDevice;
+
+// Runs one layer of a net that is set up.
+std::uint32_t run_on_cpu(const LayerCall& call);
 
 // Whether an environment of this processor belongs to layers of this operator.
 bool is_cpu_environment(KelN_OpType type, std::uint32_t id);

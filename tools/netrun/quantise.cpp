@@ -1,0 +1,253 @@
+#include "netrun/quantise.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <stdexcept>
+
+#include "engine/core/catalogue.h"
+#include "engine/core/net.h"
+#include "engine/layers/arrangement.h"
+#include "engine/layers/convolution.h"
+#include "engine/layers/elementwise.h"
+#include "engine/layers/resampling.h"
+
+namespace nyxe::tools {
+namespace {
+
+using Op = KelN_OpType;
+
+struct Scale {
+    float step = 1;
+    std::int32_t zero = 0;
+
+    // 0 has to be exact, because pads and activations are made of it.
+    explicit Scale(Range range) {
+        range = {std::min(range.low, 0.f), std::max(range.high, 0.f)};
+        if (range.high == range.low) return;
+        step = (range.high - range.low) / 255;
+        zero = static_cast<std::int32_t>(std::lround(-range.low / step));
+    }
+    std::uint8_t operator()(double value) const {
+        return static_cast<std::uint8_t>(std::clamp(std::nearbyint(value / step) + zero, 0., 255.));
+    }
+};
+
+// A factor as a whole number and a shift to the right.
+struct FixedPoint {
+    std::int32_t multiplier;
+    std::uint32_t shift = 0;
+
+    explicit FixedPoint(double factor) {
+        while (factor < 1 << 30 && shift < 62) {
+            factor *= 2;
+            ++shift;
+        }
+        if (shift == 0) throw std::runtime_error("the ranges of two layers differ too much for bytes");
+        multiplier = static_cast<std::int32_t>(std::min(std::nearbyint(factor), 2147483647.));
+    }
+};
+
+// Layers that only move bytes or choose among them; their output keeps the input's scale.
+bool keeps_scale(Op type) {
+    constexpr Op kKeeps[] = {
+        Op::Pooling, Op::Reshape, Op::Flatten,        Op::Copy,           Op::Slice,
+        Op::Crop,    Op::Permute, Op::ChannelShuffle, Op::ResizeBilinear, Op::ResizeNearestNeighbor,
+        Op::UpSample};
+    return std::find(std::begin(kKeeps), std::end(kKeeps), type) != std::end(kKeeps);
+}
+
+class Quantiser {
+public:
+    Quantiser(const PackedNet& floats, const std::vector<Range>& ranges)
+        : source_(floats), image_((source_.model.image.size() + 7) / 8) {
+        std::memcpy(image_.data(), source_.model.image.data(), source_.model.image.size());
+        net_->weights = source_.model.weights.data() - 8;
+        for (std::uint32_t i = 0; i < net_->tensors.count; ++i) ranges_[net_->element(net_->tensors, i)] = ranges.at(i);
+    }
+
+    PackedNet run() {
+        for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
+            const Op type = find_layer_class(call)->type;
+            if (type == Op::Input)
+                made_[offset(call.output())] = writer_.input(form(call.output()));
+            else if (type == Op::Output)
+                writer_.output(made_[offset(call.input())]);
+            else
+                add(call, type);
+            return kNetOk;
+        });
+        return {writer_.finish(), source_.inputs, source_.outputs};
+    }
+
+private:
+    std::uint32_t offset(const KelN_Tensor& tensor) const { return net_->offset_of(&tensor); }
+
+    TensorForm form(const KelN_Tensor& tensor) {
+        const Scale scale(ranges_[offset(tensor)]);
+        TensorForm result{{}, kU8, tensor.layout, scale.step, scale.zero};
+        std::copy_n(tensor.shape, 5, result.shape.begin());
+        return result;
+    }
+
+    const KelN_Tensor& bytes(const KelN_Tensor& tensor) { return writer_.tensor_at(made_.at(offset(tensor))); }
+
+    void add(const LayerCall& call, Op type) {
+        std::vector<std::uint32_t> inputs;
+        std::vector<std::uint32_t> outputs;
+        for (std::uint32_t i = 0; i < call.inputs(); ++i) inputs.push_back(made_.at(offset(call.input(i))));
+        for (std::uint32_t i = 0; i < call.outputs(); ++i) {
+            TensorForm output = form(call.output(i));
+            if (keeps_scale(type)) {
+                output.scale = bytes(call.input()).scale;
+                output.zero_point = bytes(call.input()).zero_point;
+            }
+            made_[offset(call.output(i))] = writer_.tensor(output);
+            outputs.push_back(made_[offset(call.output(i))]);
+        }
+        const std::uint32_t layer = writer_.layer(type, inputs, outputs);
+        const std::size_t size = find_layer_class(type)->object_size - sizeof(KelN_Layer);
+        std::memcpy(&writer_.parameters<std::uint8_t>(layer) + sizeof(KelN_Layer),
+                    &call.layer<std::uint8_t>() + sizeof(KelN_Layer), size);
+        if (!keeps_scale(type) && !convert(call, type, layer))
+            throw std::runtime_error("the layer " + std::string(find_layer_class(type)->name) +
+                                     " has no form for bytes");
+        if (type == Op::ResizeBilinear) writer_.parameters<KelN_ResizeBilinearLayer>(layer).fraction_bits = 11;
+    }
+
+    // Ranges begin at 0 behind a ReLU and end at 6 behind a ReLU6, so that the byte's own limits do their work.
+    static void drop_activation(std::uint32_t code) {
+        if (code > kRelu6Activation) throw std::runtime_error("an activation with slopes has no form for bytes");
+    }
+
+    bool convert(const LayerCall& call, Op type, std::uint32_t layer) {
+        switch (type) {
+        case Op::Conv: return convert_convolution(call, layer);
+        case Op::DeConv: {
+            auto& conv = writer_.parameters<KelN_DeConvLayer>(layer);
+            std::uint32_t activation;
+            std::memcpy(&activation, conv.activation, sizeof activation);
+            drop_activation(activation);
+            std::memset(conv.activation, 0, sizeof conv.activation);
+            const FixedPoint factor = add_factors(call, layer, conv.has_bias != 0, false);
+            conv.multiplier = factor.multiplier;
+            conv.shift = static_cast<std::uint8_t>(factor.shift);
+            return true;
+        }
+        case Op::InnerProduct: {
+            auto& product = writer_.parameters<KelN_InnerProductLayer>(layer);
+            drop_activation(std::exchange(product.activation, 0));
+            const FixedPoint factor = add_factors(call, layer, product.has_bias != 0, false);
+            product.multiplier = factor.multiplier;
+            product.shift = factor.shift;
+            return true;
+        }
+        case Op::Eltwise: return convert_eltwise(call, layer);
+        case Op::Concat: {
+            auto& join = writer_.parameters<KelN_ConcatLayer>(layer);
+            drop_activation(std::exchange(join.activation, 0));
+            return call.constants() == 0 && add_multipliers(call, join.multipliers, join.shift);
+        }
+        case Op::ReLU: return true;
+        case Op::Sigmoid: return fill_table(call, layer, [](double x) { return 1 / (1 + std::exp(-x)); });
+        case Op::TanH: return fill_table(call, layer, [](double x) { return std::tanh(x); });
+        case Op::HardSwish: {
+            auto& swish = writer_.parameters<KelN_HardSwishLayer>(layer);
+            swish.shift = 14;
+            const double in = bytes(call.input()).scale;
+            swish.output_multiplier =
+                static_cast<std::int32_t>(std::lround(in / bytes(call.output()).scale * (1 << 14)));
+            swish.gate_multiplier = static_cast<std::int32_t>(std::lround(in / 6 * (1 << 14)));
+            return true;
+        }
+        default: return false;
+        }
+    }
+
+    bool convert_convolution(const LayerCall& call, std::uint32_t layer) {
+        auto& conv = writer_.parameters<KelN_ConvLayer>(layer);
+        drop_activation(std::exchange(conv.activation, 0));
+        if (call.inputs() != 1) return false;
+        const FixedPoint factor = add_factors(call, layer, conv.has_bias != 0, true);
+        conv.has_bias = 1;
+        conv.multiplier = factor.multiplier;
+        conv.shift = static_cast<std::uint8_t>(factor.shift);
+        const std::int32_t pad = bytes(call.input()).zero_point;
+        std::memcpy(&conv.border_value, &pad, sizeof pad);
+        return true;
+    }
+
+    // Weights as bytes, the bias in steps of the sums. Convolutions take input bytes as they are, so that their bias
+    // also carries the input's zero point.
+    FixedPoint add_factors(const LayerCall& call, std::uint32_t layer, bool has_bias, bool carries_zero) {
+        const KelN_Tensor& source = call.constant(0);
+        const std::size_t size = tensor_bytes(source) / sizeof(float);
+        const float* weights = call.constant_data<float>(0, size);
+        const auto [low, high] = std::minmax_element(weights, weights + size);
+        const Scale scale({*low, *high});
+        TensorForm form{{}, kU8, source.layout, scale.step, scale.zero};
+        std::copy_n(source.shape, 5, form.shape.begin());
+        std::vector<std::uint8_t> rounded(size);
+        std::transform(weights, weights + size, rounded.begin(), scale);
+        writer_.constant(layer, form, rounded.data());
+
+        const KelN_Tensor& in = bytes(call.input());
+        const double step = double{in.scale} * scale.step;
+        const bool flat = find_layer_class(call)->type == Op::InnerProduct;
+        const std::size_t outputs = flat ? source.shape[kN] : call.output().shape[kC];
+        const float* bias = has_bias ? call.constant_data<float>(1, outputs) : nullptr;
+        std::vector<std::int32_t> sums(outputs);
+        for (std::size_t o = 0; o < outputs; ++o) {
+            double sum = bias != nullptr ? bias[o] / step : 0;
+            for (std::size_t i = o * (size / outputs); carries_zero && i < (o + 1) * (size / outputs); ++i)
+                sum -= in.zero_point * (rounded[i] - scale.zero);
+            sums[o] = static_cast<std::int32_t>(std::lround(sum));
+        }
+        if (bias != nullptr || carries_zero)
+            writer_.constant(layer, {{static_cast<std::uint32_t>(outputs), 1, 1, 1, 1}, kI32}, sums.data());
+        return FixedPoint(step / bytes(call.output()).scale);
+    }
+
+    bool convert_eltwise(const LayerCall& call, std::uint32_t layer) {
+        auto& all = writer_.parameters<KelN_EltwiseLayer>(layer);
+        drop_activation(std::exchange(all.activation, 0));
+        if (call.constants() != 0 || all.method == KelN_EltwiseLayer::kMaximum) return false;
+        if (all.method == KelN_EltwiseLayer::kSum) return add_multipliers(call, all.multipliers, all.shift);
+        double factor = 1 / double{bytes(call.output()).scale};
+        for (std::uint32_t i = 0; i < call.inputs(); ++i) factor *= bytes(call.input(i)).scale;
+        all.multipliers[0] = static_cast<std::int32_t>(std::lround(std::ldexp(factor, static_cast<int>(all.shift))));
+        return true;
+    }
+
+    bool add_multipliers(const LayerCall& call, std::int32_t (&multipliers)[10], std::uint32_t shift) {
+        if (call.inputs() > 10) return false;
+        for (std::uint32_t i = 0; i < call.inputs(); ++i) {
+            const double factor = double{bytes(call.input(i)).scale} / bytes(call.output()).scale;
+            multipliers[i] = static_cast<std::int32_t>(std::lround(std::ldexp(factor, static_cast<int>(shift))));
+        }
+        return true;
+    }
+
+    template <class Curve> bool fill_table(const LayerCall& call, std::uint32_t layer, Curve curve) {
+        const KelN_Tensor& in = bytes(call.input());
+        const Scale out(ranges_[offset(call.output())]);
+        for (int q = 0; q < 256; ++q)
+            writer_.parameters<KelN_TableLayer>(layer).table[q] = out(curve((q - in.zero_point) * double{in.scale}));
+        return true;
+    }
+
+    PackedNet source_;
+    std::vector<std::uint64_t> image_;
+    KelN_Net* net_ = reinterpret_cast<KelN_Net*>(image_.data());
+    std::map<std::uint32_t, Range> ranges_;       // by tensor of the source
+    std::map<std::uint32_t, std::uint32_t> made_; // tensors of the source and their forms in bytes
+    NetWriter writer_;
+};
+
+} // namespace
+
+PackedNet quantise(const PackedNet& floats, const std::vector<Range>& ranges) {
+    return Quantiser(floats, ranges).run();
+}
+
+} // namespace nyxe::tools
