@@ -1,6 +1,10 @@
 #include "engine/layers/convolution.h"
 
 #include <algorithm>
+#include <cstring>
+
+#include "engine/cpu/convolution/weight_orders.h"
+#include "engine/writer/weight_packing.h"
 
 #include "netpack/packer.h"
 
@@ -69,14 +73,13 @@ struct Window {
     }
 };
 
-// Weights and bias with the batch normalisation that follows folded in.
+// Weights in the engine's order and the bias, with the batch normalisation that follows folded in.
 struct Factors {
     std::vector<float> weights, bias;
 
-    explicit Factors(Node& node)
-        : weights(node.known(1, "weights").floats()),
-          bias(node.has(2) ? node.known(2, "bias").floats()
-                           : std::vector<float>(static_cast<std::size_t>(node.dims(1)[0]))) {
+    Factors(Node& node, std::vector<float> ordered, std::uint32_t outputs)
+        : weights(std::move(ordered)),
+          bias(node.has(2) ? node.known(2, "bias").floats() : std::vector<float>(outputs)) {
         const auto normalisation = node.take_normalisation();
         if (!normalisation) return;
         const std::size_t size = weights.size() / bias.size();
@@ -92,10 +95,14 @@ std::uint32_t pad_mode(const Node& node) {
     return padding == "VALID" ? kPadNone : padding == "SAME_UPPER" ? kPadSame : kPadGiven;
 }
 
-template <class Record> void add_convolution(Node& node, KelN_OpType type, Value input, const Window& window) {
-    const Dims weights = node.dims(1);
-    const Factors factors(node);
-    const std::uint32_t outputs = number(weights[0]);
+void set_activation(KelN_DeConvLayer& layer, std::uint32_t code) { std::memcpy(layer.activation, &code, sizeof code); }
+template <class Record> void set_activation(Record& layer, std::uint32_t code) { layer.activation = code; }
+
+// `weights` stand as [output][input of the group][taps].
+template <class Record>
+void add_convolution(Node& node, KelN_OpType type, Value input, const Window& window, std::vector<float> weights,
+                     std::uint32_t outputs, std::uint32_t mode) {
+    const Factors factors(node, std::move(weights), outputs);
     const Fused activation = node.take_activation(outputs);
     TensorForm form;
     form.layout = node.tensor(input).layout;
@@ -104,29 +111,103 @@ template <class Record> void add_convolution(Node& node, KelN_OpType type, Value
     conv.groups = number(node.integer("group", 1));
     conv.channels = outputs;
     window.write(conv);
-    conv.pad_mode = pad_mode(node);
+    if constexpr (std::is_same_v<Record, KelN_DeConvLayer>) { // it adds where others would cut less than nothing
+        conv.extra_h = static_cast<std::uint8_t>(std::max(0, -conv.pad_bottom));
+        conv.extra_w = static_cast<std::uint8_t>(std::max(0, -conv.pad_right));
+        conv.pad_bottom = std::max(0, conv.pad_bottom);
+        conv.pad_right = std::max(0, conv.pad_right);
+    }
+    conv.pad_mode = mode;
     conv.has_bias = 1;
-    conv.activation = activation.code;
-    layer.constant(
-        {outputs, number(weights[1]), number(window.kernel[1]), number(window.kernel[2]), number(window.kernel[0])},
-        factors.weights);
+    set_activation(conv, activation.code);
+    const std::uint32_t kernel[] = {number(window.kernel[0]), number(window.kernel[1]), number(window.kernel[2])};
+    const std::uint32_t inputs = node.tensor(input).shape[kC] / conv.groups;
+    // The processor takes the weights of three dimensions in blocks of output channels.
+    if (std::is_same_v<Record, KelN_Conv3DLayer> && node.runner() == kRunnerCpu) {
+        const std::uint32_t sizes[] = {conv.groups, outputs / conv.groups, inputs, kernel[0] * kernel[1] * kernel[2]};
+        const auto size = [&](int i) { return static_cast<int>(sizes[i]); };
+        const std::vector<float> packed =
+            pack_weights(kBlocks3D, {size(0), size(1), size(2), size(3)}, factors.weights.data());
+        layer.constant({{static_cast<std::uint32_t>(packed.size()), 1, 1, 1, 1}, kF32, kBlocks3D}, packed.data());
+    } else {
+        layer.constant({outputs, inputs, kernel[1], kernel[2], kernel[0]}, factors.weights);
+    }
     layer.constant({outputs, 1, 1, 1, 1}, factors.bias);
     if (!activation.slopes.empty()) layer.constant({outputs, 1, 1, 1, 1}, activation.slopes);
     node.give(layer.output());
 }
 
-void convolution(Node& node) {
-    const Window window(node, node.known(1, "weights").dims);
+// A line of numbers as a picture of one row.
+Value as_picture(Node& node) {
     const Dims& in = node.dims(0);
-    const Value input = node.input(0);
-    if (in.size() == 5) return add_convolution<KelN_Conv3DLayer>(node, KelN_OpType::Conv3D, input, window);
-    const std::uint32_t height = in.size() == 3 ? 1 : number(in[2]);
-    const Value picture = node.as(input, {number(in[0]), number(in[1]), height, number(in.back()), 1});
-    add_convolution<KelN_ConvLayer>(node, KelN_OpType::Conv, picture, window);
+    return node.as(node.input(0),
+                   {number(in[0]), number(in[1]), in.size() == 3 ? 1 : number(in[2]), number(in.back()), 1});
+}
+
+void convolution(Node& node) {
+    const Array& weights = node.known(1, "weights");
+    const Window window(node, weights.dims);
+    const std::uint32_t outputs = number(weights.dims[0]);
+    if (weights.dims.size() == 5)
+        add_convolution<KelN_Conv3DLayer>(node, KelN_OpType::Conv3D, node.input(0), window, weights.floats(), outputs,
+                                          pad_mode(node));
+    else
+        add_convolution<KelN_ConvLayer>(node, KelN_OpType::Conv, as_picture(node), window, weights.floats(), outputs,
+                                        pad_mode(node));
+}
+
+// From [input][output of the group][taps].
+std::vector<float> swap_channels(const Array& weights, std::size_t groups, bool flips_taps) {
+    const auto inputs = static_cast<std::size_t>(weights.dims[0]) / groups;
+    const auto outputs = static_cast<std::size_t>(weights.dims[1]);
+    const std::size_t taps = weights.values.size() / (inputs * groups * outputs);
+    std::vector<float> result(weights.values.size());
+    for (std::size_t g = 0; g < groups; ++g)
+        for (std::size_t i = 0; i < inputs; ++i)
+            for (std::size_t o = 0; o < outputs; ++o)
+                for (std::size_t t = 0; t < taps; ++t)
+                    result[((g * outputs + o) * inputs + i) * taps + (flips_taps ? taps - 1 - t : t)] =
+                        static_cast<float>(weights.values[((g * inputs + i) * outputs + o) * taps + t]);
+    return result;
+}
+
+// What a transposed convolution cuts off its full output in front, and what it cuts off or adds behind.
+void cut_to_output(const Node& node, Window& window) {
+    const std::size_t first = 5 - node.dims(0).size();
+    const std::string padding = node.text("auto_pad", "NOTSET");
+    const bool given = padding == "NOTSET" && node.integers("output_shape").empty();
+    for (std::size_t axis = first; axis < 3; ++axis) {
+        const std::int64_t full = (node.dims(0)[axis - first + 2] - 1) * window.stride[axis] +
+                                  (window.kernel[axis] - 1) * window.dilation[axis] + 1;
+        const std::int64_t cut = full - node.output_dims()[axis - first + 2];
+        if (!given) window.front[axis] = std::max<std::int64_t>(0, padding == "SAME_UPPER" ? cut / 2 : (cut + 1) / 2);
+        window.back[axis] = cut - window.front[axis];
+    }
+}
+
+void transposed_convolution(Node& node) {
+    const Array& weights = node.known(1, "weights");
+    const auto groups = static_cast<std::size_t>(node.integer("group", 1));
+    const std::uint32_t outputs = number(weights.dims[1]) * static_cast<std::uint32_t>(groups);
+    Window window(node, weights.dims);
+    cut_to_output(node, window);
+    if (weights.dims.size() < 5)
+        return add_convolution<KelN_DeConvLayer>(node, KelN_OpType::DeConv, as_picture(node), window,
+                                                 swap_channels(weights, groups, false), outputs, kPadGiven);
+    // With steps of 1 it is a convolution with the kernel turned round.
+    for (std::size_t axis = 0; axis < 3; ++axis) {
+        if (window.stride[axis] != 1) node.refuse("it has three dimensions and strides");
+        const std::int64_t reach = (window.kernel[axis] - 1) * window.dilation[axis];
+        window.front[axis] = reach - window.front[axis];
+        window.back[axis] = reach - window.back[axis];
+    }
+    add_convolution<KelN_Conv3DLayer>(node, KelN_OpType::Conv3D, node.input(0), window,
+                                      swap_channels(weights, groups, true), outputs, kPadGiven);
 }
 
 constexpr Operator kOperators[] = {
     {"Conv", convolution},
+    {"ConvTranspose", transposed_convolution},
 };
 
 } // namespace
