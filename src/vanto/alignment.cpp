@@ -25,7 +25,7 @@ static_assert(1 << kDifferenceLevel == kDifferenceCells);
 class NoiseCurve {
 public:
     explicit NoiseCurve(const Burst& burst) : values_(std::size_t{1} << 14) {
-        const std::array<int, 4>& blacks = burst.scale.black;
+        const std::array<int, 4>& blacks = burst.layout.black;
         const double black = 0.25 * (blacks[0] + blacks[1] + blacks[2] + blacks[3]);
         const double dark = std::sqrt(burst.noise.offset);
         for (std::size_t i = 0; i < values_.size(); ++i) {
@@ -43,7 +43,7 @@ private:
 // The mean of each cell, with noise of variance 1.
 cv::Mat brightness(const Burst& burst, const NoiseCurve& curve, View<const std::uint16_t> frame) {
     cv::Mat cells(frame.height() / 2, frame.width() / 2, CV_32FC1);
-    const int shift = burst.scale.shift;
+    const int shift = burst.layout.shift;
     parallel_rows(cells.rows, 4 * cells.cols, [&](int y) {
         const std::uint16_t* upper = frame.row(2 * y);
         const std::uint16_t* lower = frame.row(2 * y + 1);
@@ -106,7 +106,7 @@ cv::Mat colours(const Burst& burst, const NoiseCurve& curve, View<const std::uin
                 int all = 0;
                 for (int i = 0; i < kSide; i += 2) all += sum[i];
                 constexpr int kSamples = kDifferenceCells * kDifferenceCells;
-                const int level = (all << burst.scale.shift) / kSamples;
+                const int level = (all << burst.layout.shift) / kSamples;
                 out[x][position] = kDifferenceCells * curve(level);
             }
     });

@@ -15,7 +15,7 @@ namespace nyxe {
 struct Burst {
     std::vector<View<const std::uint16_t>> frames; // RAW frames of one exposure and one size
     int reference = 0;
-    RawScale scale;
+    RawLayout layout;
     FrameNoise noise;
 };
 

@@ -42,12 +42,12 @@ constexpr float kCalmShare = 0.8f;
 
 } // namespace
 
-FrameNoise measure_noise(View<const std::uint16_t> frame, const RawScale& scale) {
+FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout) {
     constexpr int kSide = 2 * kCells;
     const int cols = (frame.width() - 1) / kSide;
     const int rows = (frame.height() - 1) / kSide;
     const int step = std::max(1, static_cast<int>(std::sqrt(static_cast<double>(cols) * rows / kMostBlocks)));
-    const auto unit = static_cast<float>(1 << scale.shift);
+    const auto unit = static_cast<float>(1 << layout.shift);
     const float white = 0.95f * 16383.0f;
     std::vector<Block> blocks;
     for (int row = 0; row < rows; row += step)
@@ -56,7 +56,7 @@ FrameNoise measure_noise(View<const std::uint16_t> frame, const RawScale& scale)
                 const Block block = measure_block(frame, kSide * col + position % 2, kSide * row + position / 2);
                 if (block.signal * unit > white) continue;
                 blocks.push_back(
-                    {block.signal * unit - static_cast<float>(scale.black[static_cast<std::size_t>(position)]),
+                    {block.signal * unit - static_cast<float>(layout.black[static_cast<std::size_t>(position)]),
                      block.variance * unit * unit});
             }
 

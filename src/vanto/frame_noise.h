@@ -8,9 +8,10 @@
 
 namespace nyxe {
 
-struct RawScale {
+struct RawLayout {
     int shift;                // brings the samples to 14 bits
     std::array<int, 4> black; // by position in the Bayer cell, on that scale
+    int green = 1;            // the column where the first row has its first green sample
 };
 
 // For samples on the 14-bit scale, above black.
@@ -19,6 +20,6 @@ struct FrameNoise {
     float offset; // what the sensor adds in the dark
 };
 
-FrameNoise measure_noise(View<const std::uint16_t> frame, const RawScale& scale);
+FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout);
 
 } // namespace nyxe

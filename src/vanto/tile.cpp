@@ -8,21 +8,23 @@ namespace nyxe {
 namespace {
 
 constexpr int kTaps = 4;
-constexpr int kSourceCells = kPiece + kTaps - 1;
-constexpr int kSourceWidth = 2 * (kSourceCells + 1); // samples; a whole number of vectors
+constexpr int kSamples = 2 * kPiece;
 
-// Samples of one colour lie far apart, so what falls between them matters: this kernel keeps more of it than the usual
-// -0.5 does, for a little more noise.
-constexpr float kSharpness = -0.75f;
+// The samples that a piece is made of: it begins this many before the piece, and is as wide as whole vectors.
+constexpr int kBefore = 4;
+constexpr int kSourceRows = kSamples + 10;
+constexpr int kSourceCols = 32;
 
+// Cubic interpolation. The usual sharpness is 0.5; red and blue samples lie so far apart that a little more pays.
 struct Kernel {
     std::array<float, kTaps> taps;
 
-    explicit Kernel(float t) {
-        const auto near = [](float d) { return ((kSharpness + 2) * d - (kSharpness + 3)) * d * d + 1; };
-        const auto far = [](float d) { return kSharpness * (((d - 5) * d + 8) * d - 4); };
+    Kernel(float t, float sharpness) {
+        const auto near = [=](float d) { return ((2 - sharpness) * d - (3 - sharpness)) * d * d + 1; };
+        const auto far = [=](float d) { return -sharpness * (((d - 5) * d + 8) * d - 4); };
         taps = {far(1 + t), near(t), near(1 - t), far(2 - t)};
     }
+    // How much of the noise's variance is left.
     float noise() const {
         float sum = 0;
         for (const float tap : taps) sum += tap * tap;
@@ -30,82 +32,152 @@ struct Kernel {
     }
 };
 
-// Where one piece lies in the frame.
-struct Place {
-    int x, y;
-    float part_x, part_y;
+// A distance as whole steps and the rest.
+struct Distance {
+    int whole;
+    float part;
 
-    Place(double u, double v)
-        : x(static_cast<int>(std::floor(u))), y(static_cast<int>(std::floor(v))), part_x(static_cast<float>(u - x)),
-          part_y(static_cast<float>(v - y)) {}
+    explicit Distance(double d) : whole(static_cast<int>(std::floor(d))), part(static_cast<float>(d - whole)) {}
 };
 
-// The samples around a piece, straight from the frame or copied with its edge repeated.
+// The samples around the place where a piece is found in the frame. Beyond the frame its edge is repeated.
 class Source {
 public:
+    // `x`, `y`: the cell at which the piece begins.
     Source(View<const std::uint16_t> frame, int x, int y) {
-        const int cols = frame.width() / 2;
-        const int rows = frame.height() / 2;
-        if (x >= 0 && y >= 0 && x + kSourceCells + 1 <= cols && y + kSourceCells <= rows) {
-            view_ = frame.part(2 * x, 2 * y, kSourceWidth, 2 * kSourceCells);
-            return;
+        const int left = 2 * x - kBefore;
+        const int top = 2 * y - kBefore;
+        const bool inside =
+            left >= 0 && top >= 0 && left + kSourceCols <= frame.width() && top + kSourceRows <= frame.height();
+        for (int j = 0; j < kSourceRows; ++j) {
+            if (inside) {
+                const std::uint16_t* from = frame.row(top + j) + left;
+                for (int i = 0; i < kSourceCols; ++i) samples_[j][i] = static_cast<float>(from[i]);
+                continue;
+            }
+            const std::uint16_t* from = frame.row(nearest(top + j, frame.height()));
+            for (int i = 0; i < kSourceCols; ++i)
+                samples_[j][i] = static_cast<float>(from[nearest(left + i, frame.width())]);
         }
-        for (int j = 0; j < 2 * kSourceCells; ++j) {
-            const std::uint16_t* row = frame.row(2 * std::clamp(y + j / 2, 0, rows - 1) + j % 2);
-            for (int i = 0; i < kSourceWidth; ++i) copy_[j][i] = row[2 * std::clamp(x + i / 2, 0, cols - 1) + i % 2];
-        }
-        view_ = {&copy_[0][0], kSourceWidth, 2 * kSourceCells};
     }
-    Source(const Source&) = delete;
 
-    const std::uint16_t* row(int y) const { return view_.row(y); }
+    // The samples from `x` on, `y` rows down, both counted from the beginning of the piece.
+    const float* at(int x, int y) const { return &samples_[y + kBefore][x + kBefore]; }
 
 private:
-    std::uint16_t copy_[2 * kSourceCells][kSourceWidth];
-    View<const std::uint16_t> view_;
+    // The nearest place inside that sees the same colour.
+    static int nearest(int i, int size) { return i < 0 ? i & 1 : i >= size ? size - 2 + (i & 1) : i; }
+
+    float samples_[kSourceRows][kSourceCols];
 };
 
-void shift_piece(const Source& source, const RawScale& scale, const Kernel& across, const Kernel& down, FrameTile& tile,
-                 int left, int top) {
-    float rows[2 * kSourceCells][kSourceWidth];
-    for (int y = 0; y < 2 * kSourceCells; ++y) {
-        const std::uint16_t* from = source.row(y);
-        for (int x = 0; x < kSourceWidth; ++x) rows[y][x] = static_cast<float>(from[x]);
+// Brings a piece to its place. Greens are found on every other sample of each row, so they are interpolated on their
+// own finer lattice, which stands on its corner: its steps lead down to the right and up to the right.
+class PieceShift {
+public:
+    // In cells.
+    PieceShift(double x, double y)
+        : x_(x), y_(y), across_(x_.part, 0.75f), down_(y_.part, 0.75f), falling_(x + y), rising_(x - y) {
+        const Kernel fall(falling_.part, 0.5f);
+        const Kernel rise(rising_.part, 0.5f);
+        for (int i = 0; i < kTaps; ++i)
+            for (int j = 0; j < kTaps; ++j) {
+                const int f = falling_.whole + i - 1;
+                const int r = rising_.whole + j - 1;
+                greens_[static_cast<std::size_t>(kTaps * i + j)] = {f + r - 2 * x_.whole, f - r - 2 * y_.whole,
+                                                                    fall.taps[static_cast<std::size_t>(i)] *
+                                                                        rise.taps[static_cast<std::size_t>(j)]};
+            }
+        noise_ = 0.5f * (across_.noise() * down_.noise() + fall.noise() * rise.noise());
     }
+
+    int x() const { return x_.whole; }
+    int y() const { return y_.whole; }
+    float noise() const { return noise_; }
+
+    void red_and_blue(const Source& source, int y, float* out) const {
+        const std::array<float, kTaps> down = down_.taps;
+        const std::array<float, kTaps> across = across_.taps;
+        const float* a = source.at(-kBefore, y - 2);
+        const float* b = source.at(-kBefore, y);
+        const float* c = source.at(-kBefore, y + 2);
+        const float* d = source.at(-kBefore, y + 4);
+        float row[kSourceCols];
+        for (int x = 0; x < kSourceCols; ++x)
+            row[x] = (down[0] * a[x] + down[1] * b[x]) + (down[2] * c[x] + down[3] * d[x]);
+        for (int x = 0; x < kSamples; ++x)
+            out[x] =
+                (across[0] * row[x + 2] + across[1] * row[x + 4]) + (across[2] * row[x + 6] + across[3] * row[x + 8]);
+    }
+
+    void green(const Source& source, int y, float* out) const {
+        std::fill_n(out, kSamples, 0.0f);
+        const auto add = [&](const Tap& a, const Tap& b, const Tap& c, const Tap& d) {
+            const float* from[4] = {source.at(a.x, y + a.y), source.at(b.x, y + b.y), source.at(c.x, y + c.y),
+                                    source.at(d.x, y + d.y)};
+            for (int x = 0; x < kSamples; ++x)
+                out[x] +=
+                    (a.weight * from[0][x] + b.weight * from[1][x]) + (c.weight * from[2][x] + d.weight * from[3][x]);
+        };
+        // Written out, as compilers make slow code of the loop.
+        add(greens_[0], greens_[1], greens_[2], greens_[3]);
+        add(greens_[4], greens_[5], greens_[6], greens_[7]);
+        add(greens_[8], greens_[9], greens_[10], greens_[11]);
+        add(greens_[12], greens_[13], greens_[14], greens_[15]);
+    }
+
+private:
+    struct Tap {
+        int x, y; // from the sample at the same place of the source
+        float weight;
+    };
+
+    Distance x_, y_;
+    Kernel across_, down_;
+    Distance falling_, rising_;
+    std::array<Tap, kTaps * kTaps> greens_;
+    float noise_;
+};
+
+void shift_piece(const Source& source, const RawLayout& layout, const PieceShift& shift, FrameTile& tile, int left,
+                 int top) {
     constexpr float kLift = 32768.5f; // makes cutting off the fraction a rounding
-    const auto unit = static_cast<float>(kSampleUnit << scale.shift);
-    for (int y = 0; y < 2 * kPiece; ++y) {
-        float row[kSourceWidth];
-        for (int x = 0; x < kSourceWidth; ++x)
-            row[x] = (down.taps[0] * rows[y][x] + down.taps[1] * rows[y + 2][x]) +
-                     (down.taps[2] * rows[y + 4][x] + down.taps[3] * rows[y + 6][x]);
-        const float lift[2] = {
-            kLift - static_cast<float>(kSampleUnit * scale.black[static_cast<std::size_t>(y % 2 * 2)]),
-            kLift - static_cast<float>(kSampleUnit * scale.black[static_cast<std::size_t>(y % 2 * 2 + 1)])};
+    const auto unit = static_cast<float>(kSampleUnit << layout.shift);
+    for (int y = 0; y < kSamples; ++y) {
+        float others[kSamples];
+        float greens[kSamples];
+        shift.red_and_blue(source, y, others);
+        shift.green(source, y, greens);
+        float is_green[kSamples];
+        float lift[kSamples];
+        for (int x = 0; x < kSamples; ++x) {
+            is_green[x] = (x + y + layout.green) % 2 == 0 ? 1.0f : 0.0f;
+            lift[x] =
+                kLift - static_cast<float>(kSampleUnit * layout.black[static_cast<std::size_t>(y % 2 * 2 + x % 2)]);
+        }
         std::int16_t* out = &tile.samples[top + y][left];
-        for (int x = 0; x < 2 * kPiece; ++x) {
-            const float value = (across.taps[0] * row[x] + across.taps[1] * row[x + 2]) +
-                                (across.taps[2] * row[x + 4] + across.taps[3] * row[x + 6]);
-            const int lifted = static_cast<int>(value * unit + lift[x % 2]);
-            out[x] = static_cast<std::int16_t>(std::clamp(lifted, 0, 65535) - 32768);
+        for (int x = 0; x < kSamples; ++x) {
+            const float value = others[x] + is_green[x] * (greens[x] - others[x]);
+            const float lifted = std::min(std::max(value * unit + lift[x], 0.0f), 65535.0f);
+            out[x] = static_cast<std::int16_t>(static_cast<int>(lifted) - 32768);
         }
     }
 }
 
 } // namespace
 
-void cut_tile(View<const std::uint16_t> frame, const RawScale& scale, int left, int top, FrameTile& tile) {
+void cut_tile(View<const std::uint16_t> frame, const RawLayout& layout, int left, int top, FrameTile& tile) {
     const int cols = frame.width() / 2;
     const int rows = frame.height() / 2;
     const int first = std::clamp(-left, 0, kTileSide);
     const int last = std::clamp(cols - left, first, kTileSide);
     for (int y = 0; y < kTileSamples; ++y) {
         const std::uint16_t* row = frame.row(2 * std::clamp(top + y / 2, 0, rows - 1) + y % 2);
-        const int black[2] = {scale.black[static_cast<std::size_t>(y % 2 * 2)],
-                              scale.black[static_cast<std::size_t>(y % 2 * 2 + 1)]};
+        const int black[2] = {layout.black[static_cast<std::size_t>(y % 2 * 2)],
+                              layout.black[static_cast<std::size_t>(y % 2 * 2 + 1)]};
         std::int16_t* out = tile.samples[y];
         const auto sample = [&](int x, int from) {
-            return static_cast<std::int16_t>(kSampleUnit * ((row[from] << scale.shift) - black[x % 2]));
+            return static_cast<std::int16_t>(kSampleUnit * ((row[from] << layout.shift) - black[x % 2]));
         };
         for (int x = 2 * first; x < 2 * last; ++x) out[x] = sample(x, 2 * left + x);
         for (int x = 0; x < 2 * first; ++x) out[x] = sample(x, x % 2);
@@ -114,7 +186,7 @@ void cut_tile(View<const std::uint16_t> frame, const RawScale& scale, int left, 
     for (auto& row : tile.noise) std::fill(std::begin(row), std::end(row), 1.0f);
 }
 
-void cut_moved_tile(View<const std::uint16_t> frame, const RawScale& scale, const Homography& map, int left, int top,
+void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const Homography& map, int left, int top,
                     FrameTile& tile) {
     constexpr double kMiddle = 0.5 * (kPiece - 1);
     const cv::Size cells(frame.width() / 2, frame.height() / 2);
@@ -128,16 +200,13 @@ void cut_moved_tile(View<const std::uint16_t> frame, const RawScale& scale, cons
             const bool shown = moved.x >= kMiddle - 1 && moved.y >= kMiddle - 1 && moved.x <= cells.width - kMiddle &&
                                moved.y <= cells.height - kMiddle;
             if (!shown) {
-                for (int y = 0; y < 2 * kPiece; ++y)
-                    std::fill_n(&tile.samples[2 * kPiece * row + y][2 * kPiece * col], 2 * kPiece, std::int16_t{0});
+                for (int y = 0; y < kSamples; ++y)
+                    std::fill_n(&tile.samples[kSamples * row + y][kSamples * col], kSamples, std::int16_t{0});
                 continue;
             }
-            const Place place(moved.x - kMiddle, moved.y - kMiddle);
-            const Kernel across(place.part_x);
-            const Kernel down(place.part_y);
-            shift_piece(Source(frame, place.x - 1, place.y - 1), scale, across, down, tile, 2 * kPiece * col,
-                        2 * kPiece * row);
-            noise = across.noise() * down.noise();
+            const PieceShift shift(moved.x - kMiddle, moved.y - kMiddle);
+            shift_piece(Source(frame, shift.x(), shift.y()), layout, shift, tile, kSamples * col, kSamples * row);
+            noise = shift.noise();
         }
 }
 

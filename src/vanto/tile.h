@@ -16,17 +16,12 @@ constexpr int kTileMargin = 4; // cells around them, which it looks at
 constexpr int kTileSide = kTileCore + 2 * kTileMargin;
 constexpr int kTileSamples = 2 * kTileSide;
 
-constexpr int kBlock = 2; // cells across: all their samples get one weight
-constexpr int kTileBlocks = kTileSide / kBlock;
-
 constexpr int kPiece = 8; // cells across that are shifted by one distance
 constexpr int kTilePieces = kTileSide / kPiece;
-static_assert(kTileSide % kPiece == 0 && kPiece % kBlock == 0);
+static_assert(kTileSide % kPiece == 0);
 
 // Samples count on the 14-bit scale, doubled and above black: the finest steps that 16 bits hold.
 constexpr int kSampleUnit = 2;
-
-template <class T> using BlockPlane = std::array<std::array<T, kTileBlocks>, kTileBlocks>;
 
 struct FrameTile {
     alignas(64) std::int16_t samples[kTileSamples][kTileSamples];
@@ -36,10 +31,10 @@ struct FrameTile {
 };
 
 // Cells beyond the frame repeat its edge.
-void cut_tile(View<const std::uint16_t> frame, const RawScale& scale, int left, int top, FrameTile& tile);
+void cut_tile(View<const std::uint16_t> frame, const RawLayout& layout, int left, int top, FrameTile& tile);
 
 // `map` leads from the cells of the reference to those of the frame.
-void cut_moved_tile(View<const std::uint16_t> frame, const RawScale& scale, const Homography& map, int left, int top,
+void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const Homography& map, int left, int top,
                     FrameTile& tile);
 
 } // namespace nyxe

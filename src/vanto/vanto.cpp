@@ -54,13 +54,13 @@ View<std::uint16_t> samples_of(const OvlxImage& image) {
     return {reinterpret_cast<std::uint16_t*>(image.planes[0]), image.width, image.height, image.pitches[0]};
 }
 
-RawScale scale_of(const VANTOrawInfo& info, const OvlxImage& frame) {
+RawLayout layout_of(const VANTOrawInfo& info, const OvlxImage& frame) {
     std::int32_t depth = 14;
     std::int32_t bayer = 0;
     parse_raw_format(frame.pixelFormat, depth, bayer);
-    RawScale scale{14 - depth, {}};
-    for (std::size_t i = 0; i < 4; ++i) scale.black[i] = static_cast<int>(info.u32BlackLevel[i]) << scale.shift;
-    return scale;
+    RawLayout layout{14 - depth, {}, bayer == ZBP_GRBG || bayer == ZBP_GBRG ? 0 : 1};
+    for (std::size_t i = 0; i < 4; ++i) layout.black[i] = static_cast<int>(info.u32BlackLevel[i]) << layout.shift;
+    return layout;
 }
 
 } // namespace
@@ -100,8 +100,8 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
         burst.frames.clear();
         for (const OvlxImage& frame : frames) burst.frames.push_back(samples_of(frame));
         burst.reference = reference;
-        burst.scale = scale_of(handle.info, frames[0]);
-        burst.noise = measure_noise(burst.frames[static_cast<std::size_t>(reference)], burst.scale);
+        burst.layout = layout_of(handle.info, frames[0]);
+        burst.noise = measure_noise(burst.frames[static_cast<std::size_t>(reference)], burst.layout);
         handle.format = frames[0];
         handle.aligned = align_burst(burst);
         return KEL_NYXE_OK;
@@ -112,7 +112,7 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
     if (handle.aligned.empty() || !is_raw_frame(output) || !same_layout(output, handle.format))
         return KEL_NYXE_ERR_INVALID_PARAM;
     return guarded([&] {
-        const MergeStrength strength = {params.distanceScale, 0.01f * static_cast<float>(params.DiffTor),
+        const MergeStrength strength = {{params.distanceScale, 0.01f * static_cast<float>(params.DiffTor)},
                                         0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)),
                                         handle.info.fISPGain};
         std::vector<TileMerger> mergers;

@@ -27,7 +27,7 @@ struct VANTOrawInfo {
 };
 
 struct BurstRunParams {
-    int gainLevel = 50;      // 0..100: how far the noise that is left is calmed from the surroundings
+    int gainLevel = 33;      // 0..100: how far the noise that is left is calmed from the surroundings
     float distanceScale = 1; // how much a difference beyond noise counts against a frame
     int DiffTor = 0;         // hundredths of the noise's variance that a frame may differ by and still count in full
 };

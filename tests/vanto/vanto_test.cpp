@@ -94,8 +94,8 @@ TEST(Vanto, FramesLieOnTheReferenceWithinACell) {
                 sim::SimulatedCapture capture = hold_burst(scene, light, seed);
                 Burst burst;
                 for (const _tag_RAWImage& frame : capture.records()) burst.frames.push_back(frame.view());
-                burst.scale = {0, {1024, 1024, 1024, 1024}};
-                burst.noise = measure_noise(burst.frames[0], burst.scale);
+                burst.layout = {0, {1024, 1024, 1024, 1024}};
+                burst.noise = measure_noise(burst.frames[0], burst.layout);
                 const std::vector<AlignedFrame> aligned = align_burst(burst);
                 for (int i = 1; i < std::ssize(aligned); ++i) {
                     const cv::Matx33d truth = capture.homography(0, i);

@@ -1,0 +1,88 @@
+// A value moves towards the mean around it as far as noise explains that it departs from it.
+#include "vanto/mend.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kReach = 3; // cells around each cell
+constexpr int kWindow = 2 * kReach + 1;
+static_assert(kReach <= kTileMargin);
+
+constexpr float kSoftened = 0.05f; // of fine detail that shifting has cost where softness is 1
+
+// What to expect of the cells of one row.
+struct RowNoise {
+    float variance[kTileSide];
+    float grain[kTileSide];   // share of plain noise that stays
+    float doubt[kTileSide];   // how readily a departure counts as detail, which is worth more than a little noise
+    float sharpen[kTileSide]; // factor on detail
+
+    RowNoise(int y, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames, float calm) {
+        const BlockRow& noise = blocks.noise[y / kBlock];
+        for (int x = 0; x < kTileSide; ++x) {
+            const float left = noise[x / kBlock];
+            const float support = std::min(std::sqrt(1 / (left * static_cast<float>(frames))), 1.0f);
+            variance[x] = left * expected.mean[y / kBlock][x / kBlock];
+            grain[x] = (1 - calm) * support;
+            doubt[x] = 1 + 2 * support;
+            sharpen[x] = 1 + kSoftened * blocks.softness[y / kBlock][x / kBlock];
+        }
+    }
+};
+
+void mend_row(const float (&part)[kTileSide][kTileSide], int y, const RowNoise& noise, float* out) {
+    float sums[kTileSide] = {};
+    float squares[kTileSide] = {};
+    for (int row = y - kReach; row <= y + kReach; ++row)
+        for (int x = 0; x < kTileSide; ++x) {
+            sums[x] += part[row][x];
+            squares[x] += part[row][x] * part[row][x];
+        }
+    for (int x = kTileMargin; x < kTileSide - kTileMargin; ++x) {
+        float mean = 0;
+        float square = 0;
+        for (int i = x - kReach; i <= x + kReach; ++i) {
+            mean += sums[i];
+            square += squares[i];
+        }
+        constexpr float kShare = 1.0f / (kWindow * kWindow);
+        mean *= kShare;
+        const float variance = std::max(square * kShare - mean * mean, 1e-3f);
+        const float detail = std::clamp(noise.doubt[x] * (1 - noise.variance[x] / variance), 0.0f, 1.0f);
+        const float keep = noise.grain[x] + (noise.sharpen[x] - noise.grain[x]) * detail;
+        out[x] = mean + keep * (part[y][x] - mean);
+    }
+}
+
+} // namespace
+
+void take_apart(const float (&samples)[kTileSamples][kTileSamples], CellParts& parts) {
+    for (int y = 0; y < kTileSide; ++y) {
+        const float* upper = samples[2 * y];
+        const float* lower = samples[2 * y + 1];
+        for (int x = 0; x < kTileSide; ++x) {
+            const float a = upper[2 * x] + upper[2 * x + 1];
+            const float b = upper[2 * x] - upper[2 * x + 1];
+            const float c = lower[2 * x] + lower[2 * x + 1];
+            const float d = lower[2 * x] - lower[2 * x + 1];
+            parts.values[0][y][x] = 0.5f * (a + c);
+            parts.values[1][y][x] = 0.5f * (b + d);
+            parts.values[2][y][x] = 0.5f * (a - c);
+            parts.values[3][y][x] = 0.5f * (b - d);
+        }
+    }
+}
+
+void mend(const CellParts& merged, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames, float calm,
+          CellParts& mended) {
+    for (int y = kTileMargin; y < kTileSide - kTileMargin; ++y) {
+        const RowNoise noise(y, blocks, expected, frames, calm);
+        for (int part = 0; part < 4; ++part) mend_row(merged.values[part], y, noise, mended.values[part][y]);
+    }
+}
+
+} // namespace nyxe
