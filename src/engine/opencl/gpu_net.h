@@ -20,6 +20,8 @@ struct TensorMemory {
 };
 
 class GpuNet {
+    std::unique_ptr<ocl::OclEnv> env_; // outlives the memory below
+
 public:
     // Null when no GPU can serve.
     static std::unique_ptr<GpuNet> create();
@@ -45,7 +47,6 @@ public:
 private:
     GpuNet() = default;
 
-    std::unique_ptr<ocl::OclEnv> env_;
     std::vector<TensorMemory> constants_;
     bool images_ = false;
     int lanes_ = 4;
