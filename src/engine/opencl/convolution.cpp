@@ -1,3 +1,4 @@
+#include "engine/cpu/convolution/weight_orders.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::gpu {
@@ -30,8 +31,8 @@ std::uint32_t add_border(const OperatorCall& call, const Border& border, KelN_Te
 // `groups` is the number of the layer's groups, `outputs` that of channels that they make together.
 bool weights_fit(const OperatorCall& call, std::uint32_t groups, std::uint64_t taps, bool has_bias) {
     const std::uint32_t inputs = call.input().shape[kC], outputs = call.output().shape[kC];
-    return groups > 0 && inputs % groups == 0 && outputs % groups == 0 &&
-           constant_elements(call, 0) >= std::uint64_t{outputs} * (inputs / groups) * taps &&
+    return groups > 0 && call.constants() > 0 && call.constant(0).layout <= kPlainOrder3D && inputs % groups == 0 &&
+           outputs % groups == 0 && constant_elements(call, 0) >= std::uint64_t{outputs} * (inputs / groups) * taps &&
            (!has_bias || constant_elements(call, 1) >= outputs);
 }
 

@@ -1,5 +1,7 @@
 #include "engine/layers/convolution.h"
 
+#include "engine/writer/weight_packing.h"
+
 #include "gpu_operator.h"
 
 namespace nyxe::testing {
@@ -81,8 +83,88 @@ std::vector<Case> convolutions() {
     return all;
 }
 
+// The name may end in pads, which cut the result.
+Case deconvolution(const std::string& name, std::uint32_t groups, std::uint32_t inputs, std::uint32_t outputs) {
+    const std::vector<std::uint32_t> k = numbers_of(name);
+    Case one{name, OneLayer(Op::DeConv)};
+    auto& conv = one.layer.parameters<KelN_DeConvLayer>();
+    conv.kernel_h = k[0];
+    conv.kernel_w = k[1];
+    conv.stride_h = k[2];
+    conv.stride_w = k[3];
+    if (k.size() > 6) conv.pad_top = conv.pad_left = static_cast<int>(k[6]);
+    if (k.size() > 8) conv.pad_bottom = conv.pad_right = static_cast<int>(k[8]);
+    conv.groups = groups;
+    conv.channels = outputs;
+    conv.has_bias = 1;
+    conv.activation[0] = kPReluActivation;
+    one.layer.input(Floats({2, inputs, 5, 19}, noise))
+        .constant(Floats({outputs, inputs / groups, k[0], k[1]}, noise))
+        .constant(Floats({outputs}, noise))
+        .constant(Floats({outputs}, noise));
+    return one;
+}
+
+std::vector<Case> deconvolutions() {
+    std::vector<Case> all;
+    for (const char* name :
+         {"deconv_k2x2_s2x2_d1x1", "deconv_k3x3_s2x2_d1x1", "deconv_k3x3_s2x2_d1x1_p1x1", "deconv_k3x3_s3x3_d1x1",
+          "deconv_k4x4_s2x2_d1x1", "deconv_k4x4_s2x2_d1x1_p1x1x1x1", "deconv_k4x4_s4x4_d1x1", "deconv_k8x8_s4x4_d1x1",
+          "deconv_k8x8_s8x8_d1x1", "deconv_k16x16_s8x8_d1x1", "deconv_k3x3_s1x1_d1x1"})
+        all.push_back(deconvolution(name, 1, 3, 6));
+    for (const char* name :
+         {"group_deconv_k1x1_s2x2_d1x1", "group_deconv_k2x2_s2x2_d1x1", "group_deconv_k3x3_s2x2_d1x1",
+          "group_deconv_k3x3_s3x3_d1x1", "group_deconv_k4x4_s2x2_d1x1", "group_deconv_k4x4_s4x4_d1x1",
+          "group_deconv_k8x8_s4x4_d1x1", "group_deconv_k16x16_s8x8_d1x1"})
+        all.push_back(deconvolution(name, 2, 4, 6));
+    return all;
+}
+
+// `border` as these layers number it.
+Case solid(const std::string& name, int pad = 0, std::uint32_t border = 0, float value = 0) {
+    const std::vector<std::uint32_t> k = numbers_of(name);
+    TensorForm five, plain, packed;
+    five.layout = kPlanar5D;
+    plain.layout = kPlainOrder3D;
+    packed.layout = kMatrixBlocks3D; // which the processor wants for most kernels
+    Case one{name, OneLayer(Op::Conv3D, {five})};
+    auto& conv = one.layer.parameters<KelN_Conv3DLayer>();
+    conv.kernel_d = conv.kernel_h = conv.kernel_w = k[0];
+    conv.stride_d = conv.stride_h = conv.stride_w = k[3];
+    conv.dilation_d = conv.dilation_h = conv.dilation_w = k[6];
+    conv.pad_front = conv.pad_back = conv.pad_top = conv.pad_bottom = conv.pad_left = conv.pad_right = pad;
+    conv.border_type = border;
+    conv.border_value = value;
+    conv.groups = 1;
+    conv.channels = 6;
+    conv.has_bias = 1;
+    conv.activation = kReluActivation;
+    one.layer.input(Floats({2, 3, 7, 19, 6}, noise), five);
+    const int taps = static_cast<int>(k[0] * k[0] * k[0]);
+    const Floats weights({6 * 3 * k[0] * k[0] * k[0]}, noise), bias({6}, noise);
+    const std::vector<float> blocks = pack_weights(kMatrixBlocks3D, {1, 6, 3, taps}, weights.data.data());
+    OneLayer judge = one.layer;
+    judge.constant(Floats({static_cast<std::uint32_t>(blocks.size())}, blocks), packed).constant(bias);
+    one.expected = [=]() mutable { return judge.run(); };
+    one.layer.constant(weights, plain).constant(bias);
+    return one;
+}
+
+std::vector<Case> solids() {
+    std::vector<Case> all = {solid("conv3d_k1x1x1_s2x2x2_d1x1x1"), solid("conv3d_k3x3x3_s1x1x1_d1x1x1", 1),
+                             solid("conv3d_k3x3x3_s1x1x1_d2x2x2", 2), solid("conv3d_k3x3x3_s2x2x2_d1x1x1", 1)};
+    const char* borders[] = {"padding3d_constant", "padding3d_replicate", "padding3d_reflect", "padding3d_symmetric"};
+    for (std::uint32_t border = 0; border < 4; ++border) {
+        all.push_back(solid("conv3d_k3x3x3_s1x1x1_d1x1x1", 2, border, 0.5f));
+        all.back().name = borders[border];
+    }
+    return all;
+}
+
 } // namespace
 
+INSTANTIATE_TEST_SUITE_P(Deconvolution, GpuOperator, ::testing::ValuesIn(deconvolutions()), name_of);
+INSTANTIATE_TEST_SUITE_P(Solid, GpuOperator, ::testing::ValuesIn(solids()), name_of);
 INSTANTIATE_TEST_SUITE_P(Convolution, GpuOperator, ::testing::ValuesIn(convolutions()), name_of);
 
 } // namespace nyxe::testing

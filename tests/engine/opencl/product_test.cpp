@@ -36,6 +36,31 @@ std::vector<Case> matrices() {
     return all;
 }
 
+std::vector<Case> inner_products() {
+    Case whole{"inner_product_axis_chw", OneLayer(Op::InnerProduct)};
+    auto& planes = whole.layer.parameters<KelN_InnerProductLayer>();
+    planes.channels = 11;
+    planes.height = planes.width = planes.has_bias = 1;
+    planes.activation = kReluActivation;
+    whole.layer.input(Floats({3, 7, 5, 13}, noise))
+        .constant(Floats({11, 7 * 5 * 13}, noise))
+        .constant(Floats({11}, noise));
+
+    Case channels = whole;
+    channels.name = "inner_product_axis_c";
+    channels.layer = OneLayer(Op::InnerProduct);
+    channels.layer.parameters<KelN_InnerProductLayer>() = planes;
+    channels.layer.input(Floats({3, 70, 1, 1}, noise)).constant(Floats({11, 70}, noise)).constant(Floats({11}, noise));
+
+    Case rows{"inner_product_axis_w", OneLayer(Op::InnerProduct)};
+    auto& along = rows.layer.parameters<KelN_InnerProductLayer>();
+    along.row_input = 37;
+    along.row_width = 21;
+    along.has_bias = 1;
+    rows.layer.input(Floats({2, 3, 4, 37}, noise)).constant(Floats({21, 37}, noise)).constant(Floats({21}, noise));
+    return {whole, channels, rows};
+}
+
 // Moments one after the other.
 Case memory() {
     constexpr std::uint32_t kUnits = 19, kMoments = 5, kFeatures = 7;
@@ -75,6 +100,7 @@ Case memory() {
 } // namespace
 
 INSTANTIATE_TEST_SUITE_P(Matrices, GpuOperator, ::testing::ValuesIn(matrices()), name_of);
+INSTANTIATE_TEST_SUITE_P(InnerProducts, GpuOperator, ::testing::ValuesIn(inner_products()), name_of);
 INSTANTIATE_TEST_SUITE_P(Memory, GpuOperator, ::testing::Values(memory()), name_of);
 
 } // namespace nyxe::testing
