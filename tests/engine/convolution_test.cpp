@@ -157,6 +157,110 @@ TEST(Deconvolution, RefusesWhatDoesNotFit) {
     EXPECT_EQ(code([](auto&, auto& weights) { weights = Values<float>({3, 5, 2, 1}, wave); }), kNetInvalid);
 }
 
+struct Cached {
+    KelN_WeightOrder order;
+    std::uint32_t groups, inputs, outputs, height, width, kernel, stride;
+    std::int32_t pad;
+};
+
+TEST(CachedConvolution, AgreesWithPlainWeights) {
+    const Cached cases[] = {
+        {kPointBlocks, 1, 5, 7, 9, 13, 1, 1, 0},
+        {kPointBlocks, 1, 6, 4, 5, 5, 1, 1, 1},
+        {kBlocks, 1, 3, 7, 11, 23, 3, 1, 1},
+        {kBlocks, 1, 4, 6, 7, 5, 3, 1, 0},
+        {kBlocks, 1, 2, 1, 4, 30, 3, 1, 3},
+        {kStrideTwoBlocks, 1, 3, 6, 13, 55, 3, 2, 1},
+        {kStrideTwoBlocks, 1, 5, 11, 8, 8, 3, 2, 0},
+        {kTransformedBlocks, 1, 5, 7, 9, 13, 3, 1, 1},
+        {kTransformedBlocks, 1, 4, 8, 32, 70, 3, 1, 1},
+        {kTransformedBlocks, 1, 3, 2, 3, 3, 3, 1, 0},
+        {kTransformedBlocks, 1, 33, 9, 17, 96, 3, 1, 2},
+    };
+    for (const Cached& c : cases) {
+        SCOPED_TRACE(std::to_string(&c - cases));
+        const auto taps = c.kernel * c.kernel;
+        const WeightShape shape{1, int(c.outputs), int(c.inputs), int(taps)};
+        const auto set = [&](KelN_ConvLayer& conv) {
+            conv.channels = c.outputs;
+            conv.kernel_h = conv.kernel_w = c.kernel;
+            conv.stride_h = conv.stride_w = c.stride;
+            conv.pad_top = conv.pad_left = conv.pad_bottom = conv.pad_right = c.pad;
+            conv.has_bias = 1;
+            conv.multiplier = 5 << 21;
+            conv.shift = 31;
+        };
+        TensorForm stored;
+        stored.layout = c.order;
+        const Values<float> in({2, c.inputs, c.height, c.width}, wave), bias({c.outputs}, wave),
+            slopes({c.outputs}, wave);
+        const Values<float> weights({c.outputs, c.inputs, c.kernel, c.kernel}, wave);
+        const auto packed = pack_weights(c.order, shape, weights.data.data());
+        const auto run = [&](bool plain) {
+            OneLayer layer(KelN_OpType::Conv);
+            set(layer.parameters<KelN_ConvLayer>());
+            layer.parameters<KelN_ConvLayer>().activation = kPReluActivation;
+            layer.input(in);
+            if (plain)
+                layer.constant(weights);
+            else
+                layer.constant(Values<float>({std::uint32_t(packed.size())}, packed), stored);
+            return layer.constant(bias).constant(slopes).run();
+        };
+        const Values<float> plain = run(true), cached = run(false);
+        ASSERT_EQ(cached.shape, plain.shape);
+        // Only transformed weights add up in another order, which tells that they were used.
+        EXPECT_EQ(cached.data == plain.data, c.order != kTransformedBlocks);
+        for (std::size_t i = 0; i < plain.data.size(); ++i) ASSERT_NEAR(cached.data[i], plain.data[i], 1e-4);
+
+        const Values<std::uint8_t> bytes({2, c.inputs, c.height, c.width}, hash);
+        const Values<std::uint8_t> byte_weights({c.outputs, c.inputs, c.kernel, c.kernel}, hash);
+        const Values<std::int32_t> byte_bias({c.outputs}, [](std::size_t i) { return 700 * i; });
+        const auto run_bytes = [&](bool is_plain) {
+            OneLayer layer(KelN_OpType::Conv, {with_zero(kOutputZero)});
+            auto& conv = layer.parameters<KelN_ConvLayer>();
+            set(conv);
+            const std::uint32_t border = kInputZero;
+            std::memcpy(&conv.border_value, &border, sizeof border);
+            layer.input(bytes, with_zero(kInputZero));
+            TensorForm form = with_zero(kWeightZero);
+            if (is_plain) {
+                layer.constant(byte_weights, form);
+            } else if (form.layout = c.order; c.order == kTransformedBlocks) {
+                const auto words = transform_weights(shape, byte_weights.data.data(), kWeightZero);
+                layer.constant(Values<std::uint16_t>({std::uint32_t(words.size())}, {words.begin(), words.end()}),
+                               form);
+            } else {
+                const auto small = pack_weights(c.order, shape, byte_weights.data.data(), kWeightZero);
+                layer.constant(Values<std::uint8_t>({std::uint32_t(small.size())}, small), form);
+            }
+            return layer.constant(byte_bias).run<std::uint8_t>();
+        };
+        EXPECT_EQ(run_bytes(false).data, run_bytes(true).data);
+    }
+}
+
+TEST(CachedConvolution, RefusesOrdersOfOtherKernels) {
+    const auto code = [](std::uint32_t order, std::uint32_t stride) {
+        TensorForm stored;
+        stored.layout = order;
+        OneLayer layer(KelN_OpType::Conv);
+        auto& conv = layer.parameters<KelN_ConvLayer>();
+        conv.channels = 4;
+        conv.kernel_h = conv.kernel_w = 3;
+        conv.stride_h = conv.stride_w = stride;
+        return layer.input(Values<float>({1, 4, 9, 9}, wave))
+            .constant(Values<float>({16 * 16}, wave), stored)
+            .run_code();
+    };
+    EXPECT_EQ(code(kBlocks, 1), kNetOk);
+    EXPECT_EQ(code(kStrideTwoBlocks, 2), kNetOk);
+    EXPECT_EQ(code(kTransformedBlocks, 1), kNetOk);
+    EXPECT_EQ(code(kBlocks, 2), kNetUnsupported);
+    EXPECT_EQ(code(kStrideTwoBlocks, 1), kNetUnsupported);
+    EXPECT_EQ(code(kPointBlocks, 1), kNetUnsupported);
+}
+
 struct Solid {
     std::uint32_t groups, inputs, outputs, depth, height, width, kernel_d, kernel_h, kernel_w, stride, dilation;
     std::int32_t pad;

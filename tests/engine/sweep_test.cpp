@@ -176,23 +176,33 @@ TEST(Sweep, FloatsAgreeWithPlainSums) {
             const Scratch scratch(static_cast<std::size_t>(plan.end));
             kCodes[code]->floats(sweep, plan, scratch.memory.get());
             double worst = 0;
+            int other_order = 0;
             for (int c = 0; c < channels; ++c) {
                 for (int y = 0; y < sweep.out_height; ++y) {
                     for (int x = 0; x < sweep.out_width; ++x) {
                         double sum = bias[static_cast<std::size_t>(c)];
+                        float fused = bias[static_cast<std::size_t>(c)];
                         each_tap(s, sweep, c, y, x, [&](std::ptrdiff_t at, std::ptrdiff_t weight) {
-                            sum += double{at < 0 ? sweep.border_value : in[static_cast<std::size_t>(at)]} *
-                                   weights[static_cast<std::size_t>(weight)];
+                            const float value = at < 0 ? sweep.border_value : in[static_cast<std::size_t>(at)];
+                            sum += double{value} * weights[static_cast<std::size_t>(weight)];
+                            fused = std::fma(value, weights[static_cast<std::size_t>(weight)], fused);
                         });
                         if (sum < 0) sum *= slopes[static_cast<std::size_t>(c)];
+                        if (fused <= 0) fused *= slopes[static_cast<std::size_t>(c)];
                         const float got = out[static_cast<std::size_t>(c * sweep.out_channel_step +
                                                                        y * sweep.out_row_step + x * s.column_step)];
                         worst = std::max(worst, std::abs(sum - got));
+                        other_order += fused != got;
                     }
                 }
             }
             EXPECT_LT(worst, 4e-6 * std::sqrt(static_cast<double>(kernel))) << "code " << code;
-            // Sums have one order, whatever the width of the vectors.
+            // Bias, channels, rows, columns, each product rounded with its sum: the kernels' mark. Single channels have
+            // two sums.
+            if (s.channels > 1) {
+                EXPECT_EQ(other_order, 0);
+            }
+            // Whatever the width of the vectors.
             if (code == 0) first = out;
             EXPECT_EQ(first, out);
         }

@@ -13,8 +13,7 @@ namespace nyxe::tools {
 
 class Packer {
 public:
-    Packer(const Graph& graph, const PackOptions& options)
-        : graph_(graph), runner_(options.runner), writer_(options.runner, options.half) {}
+    Packer(const Graph& graph, const PackOptions& options) : graph_(graph), writer_(options.runner, options.half) {}
 
     PackedNet pack() {
         for (const Port& port : graph_.inputs()) add_input(port);
@@ -64,7 +63,6 @@ private:
     }
 
     const Graph& graph_;
-    std::uint32_t runner_;
     NetWriter writer_;
     std::map<std::string, Value> values_;
     std::set<const onnx::NodeProto*> taken_;
@@ -117,7 +115,6 @@ Value Layer::output(std::uint32_t index) {
     return writer_.output_of(offset_, index);
 }
 
-std::uint32_t Node::runner() const { return packer_.runner_; }
 std::int64_t Node::opset() const { return packer_.graph_.opset(); }
 
 const Array* Node::constant(std::size_t input) const {

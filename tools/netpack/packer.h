@@ -64,7 +64,6 @@ public:
 
     const std::string& type() const { return proto_.op_type(); }
     std::int64_t opset() const;
-    std::uint32_t runner() const; // that the net is for
 
     // Attributes.
     std::int64_t integer(const char* name, std::int64_t otherwise) const {

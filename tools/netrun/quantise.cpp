@@ -7,10 +7,12 @@
 
 #include "engine/core/catalogue.h"
 #include "engine/core/net.h"
+#include "engine/cpu/convolution/weight_orders.h"
 #include "engine/layers/arrangement.h"
 #include "engine/layers/convolution.h"
 #include "engine/layers/elementwise.h"
 #include "engine/layers/resampling.h"
+#include "netpack/fixed_point.h"
 
 namespace nyxe::tools {
 namespace {
@@ -30,21 +32,6 @@ struct Scale {
     }
     std::uint8_t operator()(double value) const {
         return static_cast<std::uint8_t>(std::clamp(std::nearbyint(value / step) + zero, 0., 255.));
-    }
-};
-
-// A factor as a whole number and a shift to the right.
-struct FixedPoint {
-    std::int32_t multiplier;
-    std::uint32_t shift = 0;
-
-    explicit FixedPoint(double factor) {
-        while (factor < 1 << 30 && shift < 62) {
-            factor *= 2;
-            ++shift;
-        }
-        if (shift == 0) throw std::runtime_error("the ranges of two layers differ too much for bytes");
-        multiplier = static_cast<std::int32_t>(std::min(std::nearbyint(factor), 2147483647.));
     }
 };
 
@@ -177,24 +164,39 @@ private:
         return true;
     }
 
+    // The layer's weights as they were before the writer put them in another order.
+    static std::vector<float> plain_weights(const LayerCall& call, Shape& shape) {
+        const KelN_Tensor& source = call.constant(0);
+        std::copy_n(source.shape, 5, shape.begin());
+        const std::size_t size = tensor_bytes(source) / sizeof(float);
+        const float* weights = call.constant_data<float>(0, size);
+        if (source.layout != kTransformedBlocks) return {weights, weights + size};
+        const std::uint32_t inputs = call.input().shape[kC], outputs = call.output().shape[kC];
+        shape = {outputs, inputs, 3, 3, 1};
+        std::vector<float> plain(std::size_t{9} * inputs * outputs);
+        const auto room = static_cast<int>((inputs + 3) / 4 * 4);
+        restore_kernels({2, room, static_cast<int>(inputs), static_cast<int>(outputs)}, weights, 0, plain.data());
+        return plain;
+    }
+
     // Weights as bytes, the bias in steps of the sums. Convolutions take input bytes as they are, so that their bias
     // also carries the input's zero point.
     FixedPoint add_factors(const LayerCall& call, std::uint32_t layer, bool has_bias, bool carries_zero) {
-        const KelN_Tensor& source = call.constant(0);
-        const std::size_t size = tensor_bytes(source) / sizeof(float);
-        const float* weights = call.constant_data<float>(0, size);
-        const auto [low, high] = std::minmax_element(weights, weights + size);
-        const Scale scale({*low, *high});
-        TensorForm form{{}, kU8, source.layout, scale.step, scale.zero};
-        std::copy_n(source.shape, 5, form.shape.begin());
+        TensorForm form;
+        const std::vector<float> weights = plain_weights(call, form.shape);
+        const std::size_t size = weights.size();
+        const float most = *std::max_element(weights.begin(), weights.end(),
+                                             [](float a, float b) { return std::abs(a) < std::abs(b); });
+        const Scale scale({-std::abs(most), std::abs(most)}); // the processor is fastest with a zero point of 128
+        form = {form.shape, kU8, kPlanar, scale.step, scale.zero};
         std::vector<std::uint8_t> rounded(size);
-        std::transform(weights, weights + size, rounded.begin(), scale);
+        std::transform(weights.begin(), weights.end(), rounded.begin(), scale);
         writer_.constant(layer, form, rounded.data());
 
         const KelN_Tensor& in = bytes(call.input());
         const double step = double{in.scale} * scale.step;
         const bool flat = find_layer_class(call)->type == Op::InnerProduct;
-        const std::size_t outputs = flat ? source.shape[kN] : call.output().shape[kC];
+        const std::size_t outputs = flat ? form.shape[kN] : call.output().shape[kC];
         const float* bias = has_bias ? call.constant_data<float>(1, outputs) : nullptr;
         std::vector<std::int32_t> sums(outputs);
         for (std::size_t o = 0; o < outputs; ++o) {

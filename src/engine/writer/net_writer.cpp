@@ -7,6 +7,7 @@
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 #include "engine/core/planner.h"
+#include "engine/writer/weight_choice.h"
 
 namespace nyxe {
 namespace {
@@ -125,12 +126,8 @@ std::uint32_t NetWriter::constant(std::uint32_t layer, const TensorForm& form, c
         tensor.type = kF16;
         data = halves.data();
     }
-    const auto bytes = static_cast<std::size_t>(tensor_bytes(tensor));
-    weights_.resize((weights_.size() + kWeightsStep - 1) / kWeightsStep * kWeightsStep);
-    if (weights_.size() + bytes > INT32_MAX) fail("the weights exceed two gigabytes");
-    tensor.block = static_cast<std::uint32_t>(weights_.size()) + 8;
-    weights_.insert(weights_.end(), static_cast<const std::uint8_t*>(data),
-                    static_cast<const std::uint8_t*>(data) + bytes);
+    const auto* first = static_cast<const std::uint8_t*>(data);
+    constants_[made].assign(first, first + tensor_bytes(tensor));
 
     KelN_OffsetList& list = net_->at<KelN_Layer>(layer).constants;
     std::vector<std::uint32_t> all;
@@ -151,6 +148,41 @@ void NetWriter::infer_shape(std::uint32_t layer) {
 
 std::uint32_t NetWriter::output_of(std::uint32_t layer, std::uint32_t index) const {
     return net_->element(net_->at<KelN_Layer>(layer).outputs, index);
+}
+
+// Weights in plain order get the one that the processor is fastest with.
+void NetWriter::arrange_weights() {
+    for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
+        const std::uint32_t order = fastest_order(call);
+        if (order == kPlanar) return kNetOk;
+        KelN_Tensor& tensor = call.constant(0);
+        std::vector<std::uint8_t>& weights = constants_[net_->offset_of(&tensor)];
+        weights = arrange(call, order, weights);
+        tensor.layout = order;
+        const auto count = static_cast<std::uint32_t>(weights.size() / element_size(tensor.type));
+        std::copy_n(Shape{count, 1, 1, 1, 1}.begin(), 5, tensor.shape);
+        return kNetOk;
+    });
+}
+
+void NetWriter::write_constants() {
+    for (auto& [offset, bytes] : constants_) {
+        weights_.resize((weights_.size() + kWeightsStep - 1) / kWeightsStep * kWeightsStep);
+        if (weights_.size() + bytes.size() > INT32_MAX) fail("the weights exceed two gigabytes");
+        tensor_at(offset).block = static_cast<std::uint32_t>(weights_.size()) + 8;
+        weights_.insert(weights_.end(), bytes.begin(), bytes.end());
+        bytes = {};
+    }
+}
+
+// Cached convolutions work in one tensor that is there all the time.
+void NetWriter::add_shared_scratch() {
+    const std::uint64_t bytes = shared_scratch(*net_);
+    if (bytes == 0) return;
+    if (bytes > INT32_MAX) fail("a convolution of the network is too large");
+    const std::uint32_t made = tensor({{1, 1, 1, static_cast<std::uint32_t>((bytes + 3) / 4), 1}});
+    tensor_at(made).storage_kind = 1;
+    extension(*net_)->scratch = made;
 }
 
 void NetWriter::create_environments() {
@@ -196,14 +228,16 @@ void NetWriter::plan_memory() {
         return kNetOk;
     });
     std::map<std::uint32_t, std::uint32_t> places;
+    const auto place = [&](std::uint32_t offset) {
+        KelN_Tensor& tensor = tensor_at(offset);
+        const std::uint64_t bytes = tensor_bytes(tensor);
+        places[offset] = plan_block(bytes);
+        tensor.capacity = static_cast<std::uint32_t>(bytes);
+        if (!KelN_MemPlanner_PlaceTensor(*net_, net_->planner, offset, places[offset])) checked(0);
+    };
+    if (const std::uint32_t scratch = extension(*net_)->scratch; scratch != 0) place(scratch);
     for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
-        for (std::uint32_t i = 0; i < call.outputs(); ++i) {
-            const std::uint32_t tensor = net_->offset_of(&call.output(i));
-            const std::uint64_t bytes = tensor_bytes(call.output(i));
-            places[tensor] = plan_block(bytes);
-            call.output(i).capacity = static_cast<std::uint32_t>(bytes);
-            if (!KelN_MemPlanner_PlaceTensor(*net_, net_->planner, tensor, places[tensor])) checked(0);
-        }
+        for (std::uint32_t i = 0; i < call.outputs(); ++i) place(net_->offset_of(&call.output(i)));
         plan_scratch(call);
         for (const auto& [tensor, user] : last_user)
             if (user == call.offset && places[tensor] != 0)
@@ -220,6 +254,11 @@ Model NetWriter::finish() {
         infer_shape(call.offset);
         return kNetOk;
     });
+    if (net_->runner_type == kRunnerCpu) {
+        arrange_weights();
+        add_shared_scratch();
+    }
+    write_constants();
     create_environments();
     plan_memory();
 

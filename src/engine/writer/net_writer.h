@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <initializer_list>
+#include <map>
 #include <memory>
 #include <span>
 #include <stdexcept>
@@ -39,8 +40,8 @@ struct MissingOperator : std::runtime_error {
 // Layers are added in the order in which they run. Tensors and layers are named by their offset in the image.
 class NetWriter {
 public:
-    // With `half`, tensors and weights that are given as floats have 16 bits in the net; its callers keep theirs. `room` is
-    // what the image may take while it is built: the default is enough for ten thousand layers.
+    // With `half`, tensors and weights that are given as floats have 16 bits in the net; its callers keep theirs.
+    // `room` is what the image may take while it is built: the default is enough for ten thousand layers.
     explicit NetWriter(std::uint32_t runner = kRunnerCpu, bool half = false, std::uint32_t room = 8 << 20);
 
     // An input of the net, and the tensor that holds it.
@@ -69,6 +70,9 @@ private:
     void append(KelN_U32Array& list, std::uint32_t value);
     void set_list(KelN_OffsetList& list, std::span<const std::uint32_t> values);
     std::uint32_t new_tensor(const TensorForm& form);
+    void arrange_weights();
+    void write_constants();
+    void add_shared_scratch();
     void create_environments();
     void plan_memory();
     void plan_gpu_workspace();
@@ -78,6 +82,7 @@ private:
     bool half_;
     std::unique_ptr<std::uint8_t[]> arena_;
     KelN_Net* net_;
+    std::map<std::uint32_t, std::vector<std::uint8_t>> constants_; // by tensor, until they have their last order
     std::vector<std::uint8_t> weights_;
 };
 

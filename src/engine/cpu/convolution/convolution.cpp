@@ -1,4 +1,5 @@
 #include "engine/cpu/convolution/convolution.h"
+#include "engine/cpu/convolution/cached.h"
 #include "engine/cpu/convolution/convolution_3d.h"
 #include "engine/cpu/convolution/deconvolution.h"
 #include "engine/cpu/convolution/inner_product.h"
@@ -22,6 +23,11 @@ constexpr KelN_OpEnvClass kOperators[] = {
      .setup = mf_KelN_InnerProduct_OpEnv_Setup,
      .run = mf_KelN_InnerProduct_OpEnv_Run,
      .scratch_bytes = inner_product_scratch},
+    {.id = 879,
+     .object_size = sizeof(KelN_ConvCachedOptEnv),
+     .setup = mf_KelN_Conv_Cached_Opt_OpEnv_Setup,
+     .run = mf_KelN_Conv_Cached_Opt_OpEnv_Run,
+     .scratch_bytes = cached_scratch},
     {.id = 867,
      .object_size = 40,
      .setup = mf_KelN_Conv3D_OpEnv_Setup,
