@@ -270,6 +270,22 @@ TEST(Camera, PlainCrops) {
     EXPECT_EQ(resized.run_code(), kNetInvalid);
 }
 
+TEST(Camera, CropsOfPairsRepeatTheLastRowsOfBothPlanes) {
+    // Every byte tells its row and column; the chroma has 4 rows.
+    const auto sample = [](std::uint32_t y, std::uint32_t x) { return 16 * y + x; };
+    const Values<std::uint8_t> in({1, 2, 8, 10}, [&](std::size_t i) { return sample(i / 10, i % 10); });
+    OneLayer layer(Op::Crop, {{.type = kU8, .layout = kNv21}});
+    layer.input(in, {.layout = kNv21}).parameters<KelN_CropLayer>().crop = {3, 4, 6, 4};
+    const auto out = layer.run<std::uint8_t>();
+    ASSERT_EQ(out.shape, (Shape{1, 2, 6, 4, 1}));
+    for (std::uint32_t y = 0; y < 6; ++y)
+        for (std::uint32_t x = 0; x < 4; ++x) {
+            EXPECT_EQ(out.data[y * 4 + x], sample(std::min(4 + y, 7u), 3 + x) % 256);
+            if (y >= 3) continue;
+            EXPECT_EQ(out.data[24 + y * 4 + x], sample(8 + std::min(2 + y, 3u), 2 + x) % 256);
+        }
+}
+
 TEST(Camera, TurnsPicturesOf16Bits) {
     const Values<std::uint16_t> in({2, 1, 12, 12}, [](std::size_t i) { return 65535 - i * 100; });
     OneLayer layer(Op::Crop_Rotate_Resize, {{.type = kU16}});
