@@ -17,12 +17,6 @@ using PRAX_qv::logPrint;
 
 constexpr std::size_t kMostStages = 16; // timing them must never need memory
 
-// How much of the denoised frame the exposure below the reference shows.
-int denoised_share_below(int cameramode, int share) {
-    if (cameramode != 512) return share;
-    return share + 25 > 99 ? 95 : share + 25;
-}
-
 } // namespace
 
 CaptureRun::CaptureRun(Engine& engine, std::vector<_tag_RAWImage> frames, DSKMG_Param& param, OvlxImage& output,
@@ -64,16 +58,14 @@ int CaptureRun::run() {
     if (const int result = timed("merge", [&] { return merge(); }))
         return result == KEL_NYXE_ERR_CANCELLED ? result : fall_back(result);
     if (ask_caller(7) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
-    timed("denoise darker", [&] {
-        take_back(set_.hdr_frames[darker], set_.frames[darker],
-                  denoised_share_below(param_.cameramode, set_.tuning.ai_intensity_low));
-    });
+    timed("denoise darker",
+          [&] { take_back(set_.hdr_frames[darker], set_.frames[darker], set_.tuning.ai_intensity_low); });
 
     lend(merged());
     timed("align", [&] { align(); });
     if (ask_caller(10) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
     timed("denoise merged", [&] { take_back_merged(); });
-    reduce_purple_param(merged(), param_.cameramode);
+    reduce_purple_param(merged(), set_.tuning.purple);
     passed(11);
     if (!bracket_) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
 

@@ -23,21 +23,6 @@ using PRAX_qv::logPrint;
 
 constexpr float kDarkestUsable = -10; // stops below the reference; nothing but noise beyond
 
-bool is_one_of(int value, std::initializer_list<int> list) {
-    return std::find(list.begin(), list.end(), value) != list.end();
-}
-
-// How much of the denoised frame the merged one shows.
-int denoised_share(int cameramode, int share) {
-    switch (cameramode) {
-    case 2342: return std::max(share, 92);
-    case 517: return std::max(share, 95);
-    case 2344: return share >= 6 ? share - 5 : share;
-    case 2345: return share >= 16 ? share - 15 : share;
-    default: return share;
-    }
-}
-
 // The caller's parameter is a record whose third word may say where to put the reference.
 void report_reference(const Progress& progress, std::int32_t ref_idx) {
     if (progress.parameter == nullptr) {
@@ -79,10 +64,7 @@ void CaptureRun::correct_exposures() {
 MergeMode CaptureRun::choose_merge() const {
     if (param_.merge) return *param_.merge;
     if (engine_.use_plexo) return MergeMode::kPlexo;
-    const int mode = param_.cameramode;
-    const bool by_patches = is_one_of(mode, {513, 514, 2315, 2317, 2322, 2323, 2326, 2327, 2331, 2332, 2333, 2334}) ||
-                            (mode == 2330 && param_.camerastate == 2);
-    return by_patches ? MergeMode::kMfImpl : MergeMode::kVanto;
+    return set_.tuning.merge_mode;
 }
 
 int CaptureRun::merge() {
@@ -145,17 +127,12 @@ void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& fram
 }
 
 void CaptureRun::take_back_merged() {
-    effect_param& tuning = set_.tuning;
-    if (is_one_of(param_.cameramode, {5393, 5394}) && param_.faceInfo.face_cnt > 0) {
-        tuning.ai_intensity -= 5;
-        tuning.sharpness += 40;
-    }
-    cv::Mat noisy = as_mat(output_frame());
-    if (is_one_of(param_.cameramode, {5385, 5388}) && engine_.ai_workmode == 1) {
+    const CaptureTuning& tuning = set_.tuning;
+    if (tuning.even_noisy_greens != 0 && engine_.ai_workmode == 1) {
+        cv::Mat noisy = as_mat(output_frame());
         cv::Mat work;
         raw_GIC(noisy, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
     }
-    tuning.ai_intensity = denoised_share(param_.cameramode, tuning.ai_intensity);
     take_back(output_frame(), merged(), tuning.ai_intensity, ex_dgain_);
     if (engine_.ai_workmode == 1) restore_mean_colours(output_frame(), merged());
 }

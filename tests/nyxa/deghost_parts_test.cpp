@@ -9,6 +9,7 @@
 #include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/red_area.h"
 #include "nyxa/denoise/purple_fringe.h"
+#include "nyxa/tuning/mode_choices.h"
 
 namespace nyxe {
 
@@ -151,7 +152,7 @@ TEST(PurpleFringe, TakesMoreInTheCornersAndKeepsColoursApart) {
     frame.totalGain = 100;
     frame.luxIndex = 470;
     frame.bayer = ZBP_GRBG;
-    reduce_purple_param(frame, 2306);
+    reduce_purple_param(frame, purple_amounts(2306, frame.totalGain, static_cast<int>(frame.luxIndex)));
     const auto at = [&](int x, int y) { return samples.at<std::uint16_t>(y, x); };
     EXPECT_EQ(at(339, 0), 1000 - 54); // red, amount 22 x 2.46
     EXPECT_EQ(at(338, 0), 1000 - 37); // green, amount 15 x 2.46

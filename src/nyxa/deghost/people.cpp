@@ -6,9 +6,6 @@ namespace nyxe {
 
 namespace {
 
-// In these modes the exposure below the reference shows people better.
-bool portrait_from_darker(int cameramode) { return cameramode == 5376 || cameramode == 5397; }
-
 // Camera software may code the rotation as 1..4 in place of degrees.
 int in_degrees(int rotation) { return rotation >= 1 && rotation <= 4 ? (rotation - 1) * 90 : rotation; }
 
@@ -19,9 +16,9 @@ People find_people(const std::vector<AlignedExposure>& exposures, const faceInfo
     if (faces.face_cnt <= 0) return people;
     faceInfo upright = faces;
     for (int i = 0; i < faces.face_cnt; ++i) upright.rotation[i] = in_degrees(faces.rotation[i]);
-    const bool darker = portrait_from_darker(tuning.cameramode);
-    get_portrait_mask(darker ? move_colours(exposures[exposures.size() - 2]) : exposures.back().colours, upright,
-                      people.mask);
+    get_portrait_mask(tuning.portrait_mode != 0 ? move_colours(exposures[exposures.size() - 2])
+                                                : exposures.back().colours,
+                      upright, people.mask);
     people.any = true;
     people.light = calc_face_adrcgain(exposures.back().matched, upright, people.mask);
     return people;

@@ -1,25 +1,13 @@
 #include "nyxa/denoise/denoiser.h"
 
 #include "base/log.h"
+#include "nyxa/tuning/mode_choices.h"
 
 namespace nyxe {
 
 namespace {
 
 using PRAX_qv::logPrint;
-
-std::uint32_t model_index(const DSKMG_Param& param) {
-    if (param.ai_model_index >= 0) return static_cast<std::uint32_t>(param.ai_model_index);
-    switch (param.cameramode) {
-    case 1551: return 1;
-    case 1554:
-    case 1809: return 7;
-    case 1828:
-    case 1829: return 24;
-    case 4097: return 18;
-    default: return 11;
-    }
-}
 
 std::uint32_t bayer_phase(int bayer) { return bayer == ZBP_BGGR ? 0 : static_cast<std::uint32_t>(bayer) + 1; }
 
@@ -36,7 +24,7 @@ int Denoiser::open(void* memory_manager, const DSKMG_Param& param) {
     param_.iHeight = param.height;
     param_.iWidth = param.width;
     param_.iAdd_noise = 1;
-    param_.iModelindex = model_index(param);
+    param_.iModelindex = denoiser_model(param);
     param_.iUse_hta = static_cast<std::uint32_t>(param.use_hta);
     const ModuleVersionInfo* version = Quietnet_GetVersion();
     logPrint(PRAX_qv::kDebug, "quietnet version: %s date:%s ", version->version, version->date);

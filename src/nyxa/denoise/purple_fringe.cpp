@@ -32,32 +32,6 @@ constexpr std::uint16_t kPositionMap[13][17] = {
     {2459, 2058, 1880, 1750, 1674, 1601, 1537, 1497, 1492, 1505, 1555, 1611, 1684, 1810, 1951, 2210, 2454},
 };
 
-// Half the distance, beginning with 2.
-constexpr int half_step(int distance) { return distance <= 3 ? 2 : distance / 2 + 1; }
-
-struct ModeRule {
-    int cameramode;
-    float least_gain;
-    int (*base)(int lux);
-    double red; // factors on the base
-    double blue;
-};
-
-constexpr auto kAlways = [](int lux) { return std::clamp((500 - lux) / 2 + 1, 5, 15); };
-constexpr ModeRule kRules[] = {
-    {2306, 96, [](int lux) { return std::clamp((lux - 450) / 2, -3, 20) + 5; }, 1.5, 1},
-    {4352, 128, [](int lux) { return std::min(half_step(lux - 460), 15); }, 1.3, 1},
-    {1548, 128, [](int lux) { return std::min(half_step(lux - 460), 25); }, 1.4, 1},
-    {4099, 96, [](int lux) { return std::min(half_step(lux - 460), 15); }, 1.5, 1},
-    {1825, 96, [](int lux) { return std::min(half_step(lux - 480), 15); }, 1.3, 1},
-    {1844, 128, [](int lux) { return std::min(half_step(lux - 480), 5); }, 1.3, 1},
-    {1851, 128, [](int lux) { return std::min(half_step(lux - 460), 25); }, 1.5, 1.3},
-    {5383, 0, kAlways, 1.6, 1.4},
-    {5384, 0, kAlways, 1.6, 1.4},
-    {5386, 0, kAlways, 1.6, 1.4},
-    {5387, 0, kAlways, 1.6, 1.4},
-};
-
 cv::Mat position_map(cv::Size cells) {
     const cv::Mat grid(13, 17, CV_16UC1, const_cast<std::uint16_t*>(&kPositionMap[0][0]));
     cv::Mat map;
@@ -90,17 +64,7 @@ void add_amounts(cv::Mat& raw, const std::array<int, 4>& amounts, const cv::Mat&
 
 } // namespace
 
-PurpleAmounts purple_amounts(int cameramode, float total_gain, int lux_index) {
-    for (const ModeRule& rule : kRules) {
-        if (rule.cameramode != cameramode || total_gain < rule.least_gain) continue;
-        const int base = rule.base(lux_index);
-        return {static_cast<int>(rule.red * base), base, static_cast<int>(rule.blue * base)};
-    }
-    return {};
-}
-
-void reduce_purple_param(const _tag_RAWImage& frame, int cameramode) {
-    const PurpleAmounts amounts = purple_amounts(cameramode, frame.totalGain, static_cast<int>(frame.luxIndex));
+void reduce_purple_param(const _tag_RAWImage& frame, const PurpleAmounts& amounts) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "r_ob=%d,g_ob=%d,b_ob=%d", amounts.red, amounts.green, amounts.blue);
     if (amounts == PurpleAmounts()) return;
     const int subtracted[3] = {-amounts.red, -amounts.green, -amounts.blue};

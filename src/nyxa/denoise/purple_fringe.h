@@ -5,23 +5,12 @@
 #include <opencv2/core.hpp>
 
 #include "base/records.h"
+#include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
 
-// What to subtract from the samples, in their own unit.
-struct PurpleAmounts {
-    int red = 0;
-    int green = 0;
-    int blue = 0;
-
-    bool operator==(const PurpleAmounts&) const = default;
-};
-
-// By camera mode, total gain and lux index; most modes need nothing.
-PurpleAmounts purple_amounts(int cameramode, float total_gain, int lux_index);
-
 // Corrects the merged frame in place.
-void reduce_purple_param(const _tag_RAWImage& frame, int cameramode);
+void reduce_purple_param(const _tag_RAWImage& frame, const PurpleAmounts& amounts);
 
 // Raises the greens of a 14-bit frame by `amount` inside the mask (CV_8UC1, thumbnail size), with soft edges.
 void reduce_purple_mask(cv::Mat& raw, const cv::Mat& mask, int bayer, int amount);

@@ -100,16 +100,15 @@ void keep_dark_areas(const cv::Mat& exposure, cv::Mat& fused, int bits) {
 } // namespace
 
 cv::Mat Laplacianblending(const std::vector<cv::Mat>& images, const std::vector<cv::Mat>& weights,
-                          const cv::Mat& face_mask, int gray_bit, int cameramode, float face_strength) {
+                          const cv::Mat& face_mask, int gray_bit, float face_strength) {
     constexpr int kFirstCorrected = 3;
     const CompressionRules rules = {face_mask.empty() ? 108 : 128, 3200, 1, 0.03f};
-    const bool portrait_mode = cameramode == 5397 || cameramode == 5376;
     const PyramidBlend pyramids(images, weights, gray_bit);
     const auto keep_faces = [&](int level, cv::Mat& fused, const cv::Mat& faces) {
         face_Keepnormal(pyramids.image(2, level), fused, pyramids.weight(2, level), faces, 1.1, 33,
                         [&](int weight, int mask) {
-                            auto k = static_cast<float>((weight * mask) >> (gray_bit + 1));
-                            if (portrait_mode) k = std::max(std::min(face_strength * 100, 32.0f) + k, 0.0f);
+                            const auto k = static_cast<float>((weight * mask) >> (gray_bit + 1)) +
+                                           std::min(face_strength * 100, 32.0f);
                             return std::min(static_cast<int>(k), 256);
                         });
     };

@@ -12,9 +12,9 @@
 namespace nyxe {
 
 // For virtual exposures that were made from one frame. Of four exposures the third says how bright a face should be;
-// `face_strength` adds to its share in the two portrait modes.
+// `face_strength` (0..0.32) adds to its share.
 cv::Mat Laplacianblending(const std::vector<cv::Mat>& images, const std::vector<cv::Mat>& weights,
-                          const cv::Mat& face_mask, int gray_bit, int cameramode, float face_strength);
+                          const cv::Mat& face_mask, int gray_bit, float face_strength);
 
 // For real exposures and for the tone-mapping of a linear frame. `centre` is the 8-bit brightness from which on pixels
 // take the full compression of their level. Very dark areas keep the picture of the exposure with index 3.

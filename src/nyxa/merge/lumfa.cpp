@@ -39,14 +39,10 @@ int run_lumfa(MergeJob& job) {
     record.ispgain = job.digital_gain;
     record.csvar = first.luxIndex >= 451 ? 8.0f : 3.0f; // 4 gains half a dB more but costs fine detail
     record.tilesize = first.luxIndex >= 451 ? 64 : 32;
-    const int mode = job.param.cameramode;
-    if (mode >= 1170 && mode <= 1180) {
-        record.csvar = 1.5f;
-        record.tilesize = 64;
-    } else if (mode == 1853) {
-        record.csvar = 16.0f;
-        record.tilesize = 64;
-        record.sensorgain *= 2;
+    if (const std::optional<LumfaTuning>& tuning = job.tuning.lumfa) {
+        record.csvar = tuning->csvar;
+        record.tilesize = tuning->tilesize;
+        record.sensorgain *= tuning->gain;
     }
     const int result = lumfa_run(record);
     if (result != KEL_NYXE_OK) return result;

@@ -32,17 +32,8 @@ struct Caller {
 
 // A smaller gain lets the merge take less for noise and keep more detail.
 float noise_gain(const MergeJob& job) {
-    const _tag_RAWImage& reference = job.frames[0];
-    float gain = reference.sensorGain;
-    if (std::abs(job.tuning.plexo_gain_div) > 0.01f) gain /= job.tuning.plexo_gain_div;
-    const int mode = job.param.cameramode;
-    if (mode == 5399 || mode == 5403 || mode == 5406 || mode == 5409) {
-        if (reference.luxIndex <= 399)
-            gain *= 0.25f;
-        else if (reference.luxIndex <= 449)
-            gain *= 0.5f;
-    }
-    return gain;
+    const float gain = job.frames[0].sensorGain;
+    return std::abs(job.tuning.plexo_gain_div) > 0.01f ? gain / job.tuning.plexo_gain_div : gain;
 }
 
 void describe_scene(const MergeJob& job, plexo_param& plexo) {

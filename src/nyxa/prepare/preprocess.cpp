@@ -58,22 +58,15 @@ void adjust_lsc_table(_tag_KEL_LenshadingTable& grid, float strength) {
         std::for_each_n(table, points, [=](float& gain) { gain = 1 - strength + strength * gain; });
 }
 
-// The sensors of a few camera modes settle a little below the black level that they report, except in the two darkest
-// frames.
-void adjust_blacklevel(std::vector<_tag_RAWImage>& frames, int red_and_blue, int green) {
+void adjust_blacklevel(std::vector<_tag_RAWImage>& frames, const CaptureTuning& tuning) {
     const std::array<int, 4> channels = bayer_channels(frames[0].bayer);
     for (std::size_t i = 2; i < frames.size(); ++i)
         for (std::size_t position = 0; position < 4; ++position) {
             const bool is_green = channels[position] == kGreenOnRed || channels[position] == kGreenOnBlue;
-            const int level = static_cast<int>(frames[i].black_level[position]) - (is_green ? green : red_and_blue);
+            const int level = static_cast<int>(frames[i].black_level[position]) -
+                              (is_green ? tuning.green_bl_offset : tuning.red_blue_bl_offset);
             frames[i].black_level[position] = static_cast<std::uint32_t>(std::clamp(level, 0, 1024));
         }
-}
-
-void adjust_blacklevel(std::vector<_tag_RAWImage>& frames, const effect_param& tuning) {
-    const int mode = tuning.cameramode;
-    if (mode == 514) adjust_blacklevel(frames, 6, 2);
-    if (mode == 1625 || mode == 1633 || mode == 1634) adjust_blacklevel(frames, 0, tuning.green_bl_offset);
 }
 
 // Moves the leader of the middle exposure to position 1 and lets a brightened copy of it join the burst. Returns
@@ -94,13 +87,9 @@ bool arrange_middle_exposure(std::vector<_tag_RAWImage>& frames, const Bracket& 
 
 // Puts the sharpest frame of the burst first. Returns where it was.
 int choose_reference(std::vector<_tag_RAWImage>& burst, const CaptureTuning& tuning, const DSKMG_Param& param) {
-    constexpr int kCandidatesWithFaces = 3;
     constexpr int kLeastKept = 3;
-    constexpr int kAllCandidates[] = {513, 2315, 2322, 2323, 2326, 2327, 2334, 2335, 2342};
-    const bool all = param.faceInfo.face_cnt == 0 || std::find(std::begin(kAllCandidates), std::end(kAllCandidates),
-                                                               param.cameramode) != std::end(kAllCandidates);
     const int count = static_cast<int>(burst.size());
-    const int candidates = std::min(count, all ? tuning.max_mf_frames : kCandidatesWithFaces);
+    const int candidates = std::min(count, tuning.max_mf_frames);
     const int keep = std::min(count, std::max(count - tuning.frame_margin, kLeastKept));
     const int reference = select_frames_1(burst, candidates, keep, param.faceInfo);
     logPrint(PRAX_qv::kDebug, "valid_mf_frames=%d", count);
@@ -131,14 +120,14 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     std::vector<_tag_RAWImage>& frames = set.frames;
     param.out_rect = {0, 0, frames[0].width, frames[0].height};
     sort_by_exposure(frames);
-    if (param.cameramode == 2330)
-        for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
     const Bracket bracket = measure_bracket(frames);
     const int result = check_bracket(bracket);
 
     if (!param.lensShading.enable_lsc) take_over_gains(frames);
     check_faces(param.faceInfo, frames[0]);
     set.tuning = config_ny_param(param, frames);
+    if (set.tuning.ignore_digital_gain != 0)
+        for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
     bring_to_working_bits(frames);
     adjust_lsc_table(param.lensShading, set.tuning.lsc_strength);
     adjust_blacklevel(frames, set.tuning);

@@ -43,25 +43,6 @@ Brightness measure(const cv::Mat& thumbnail) {
     return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
 }
 
-// A scene that is darker than this in spite of so much gain is truly dark.
-struct DarkLimits {
-    int dim_range;
-    float dim_gain;
-    float black_gain;
-    std::uint32_t lux_index;
-    int black_range;
-};
-
-DarkLimits dark_limits(int tune_mode) {
-    switch (tune_mode) {
-    case 2331:
-    case 514: return {35, 70, 80, 480, 28};
-    case 513:
-    case 2344: return {30, 128, 172, 520, 21};
-    default: return {30, 128, 172, 520, 28};
-    }
-}
-
 float base_offset(const Brightness& scene, const SceneLight& light) {
     const float k = light.total_gain < kHighGain ? 3.0f : 3.5f;
     const float offset = light.faces ? std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) +
@@ -86,8 +67,7 @@ int raised_tone_length(const Brightness& scene, const SceneLight& light, const e
 float beyond(float value, float limit) { return std::clamp(4 * (value / limit - 1), 0.0f, 1.0f); }
 
 // A truly dark scene is shown as dark as the reference exposure shows it: there is nothing to lift but noise.
-float limit_dark_scene(float offset, const Brightness& scene, const SceneLight& light, int tune_mode) {
-    const DarkLimits limits = dark_limits(tune_mode);
+float limit_dark_scene(float offset, const Brightness& scene, const SceneLight& light, const DarkLimits& limits) {
     const auto range = static_cast<float>(std::max(scene.dark_range, 1));
     const float black =
         beyond(light.total_gain, limits.black_gain) * beyond(static_cast<float>(limits.black_range), range);
@@ -111,7 +91,7 @@ ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
     choice.tone_contrast = tuning.tone_contrast + std::min(static_cast<int>(drc * 8), 15);
     choice.hdr_bit_offset = base_offset(scene, light) + kUsualOffset +
                             static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
-    choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.tune_mode);
+    choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.dark_limits);
     choice.face_gamma = tuning.face_gamma;
     if (light.faces && tuning.face_gamma_on != 0) {
         const float lift =

@@ -2,6 +2,36 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+
+namespace nyxe {
+
+// What to subtract from the samples, in their own unit.
+struct PurpleAmounts {
+    int red = 0;
+    int green = 0;
+    int blue = 0;
+
+    bool operator==(const PurpleAmounts&) const = default;
+};
+
+// What the LUMFA merge takes for noise.
+struct LumfaTuning {
+    float csvar;
+    std::int32_t tilesize;
+    float gain = 1; // on the sensor gain
+};
+
+// A scene that is darker than this in spite of so much gain is truly dark.
+struct DarkLimits {
+    int dim_range = 30; // the level that 90 % of the pixels stay at or below
+    float dim_gain = 128;
+    float black_gain = 172;
+    std::uint32_t lux_index = 520;
+    int black_range = 28;
+};
+
+} // namespace nyxe
 
 struct effect_param {
     std::int32_t bright_ness = 0; // hundredths; twice this is added to the exposure offset, in stops
@@ -22,7 +52,6 @@ struct effect_param {
     std::int32_t ghost_base_thr = 0; // 12..25
     float lowlow_level = 0;
     float lowlow_level2 = 0;
-    std::int32_t scene_mode = 0;
     std::uint8_t raw_blend = 0;
     float face_gamma = 0;
     float face_lum_ref = 0;
@@ -33,15 +62,13 @@ struct effect_param {
     std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
     std::int32_t purple_reduce_low2 = 0; // for the one below that
     std::int32_t face_gamma_on = 0;
-    std::int32_t cameramode = 0;
-    float aux_scale1 = 0;
-    float aux_scale2 = 0;
     std::int32_t demosaic_mode = 0; // 1: the exposures are fused after demosaicing, 0: as RAW
-    float aux_ratio = 0;
     float lowlow_limit = 0;
     float lowlow_limit2 = 0;
     float wavelet_threshold = 0;
-    std::int32_t tune_mode = 0;
-    std::int32_t hl_blue_enable = 0;
-    std::int32_t green_bl_offset = 0;
+    std::int32_t portrait_mode = 0;         // the exposure below the reference shows people better
+    std::int32_t even_noisy_greens = 0;     // before the merged frame gets some of its noise back
+    std::optional<nyxe::LumfaTuning> lumfa; // in place of what suits the light
+    nyxe::PurpleAmounts purple;             // for the merged frame
+    nyxe::DarkLimits dark_limits;
 };

@@ -4,6 +4,7 @@
 
 #include "base/convert.h"
 #include "base/log.h"
+#include "nyxa/tuning/mode_choices.h"
 #include "nyxa/tuning/tuning_rules.h"
 
 namespace nyxe {
@@ -39,8 +40,6 @@ bool calm_shadows(const DSKMG_Param& param) { return param.scene_mode == kNightS
 
 void apply_base(const DSKMG_Param& param, const tuning::Scene& scene, const std::vector<_tag_RAWImage>& frames,
                 CaptureTuning& tuning) {
-    tuning.tune_mode = param.cameramode;
-    tuning.scene_mode = param.scene_mode;
     for (const tuning::Rule& rule : tuning::base_rules()) rule.apply(scene, tuning);
     const auto total = static_cast<float>(scene[tuning::G]);
     if (total >= 65) {
@@ -95,14 +94,14 @@ void apply_state(const DSKMG_Param& param, const tuning::Scene& scene, CaptureTu
 void apply_overrides(const user_param& user, CaptureTuning& tuning) {
     constexpr int kNoLimit = std::numeric_limits<int>::max();
     constexpr struct {
-        std::int32_t effect_param::*field;
+        std::int32_t CaptureTuning::*field;
         int low, high;
-    } kFields[] = {{&effect_param::bright_ness, -100, 100},         {&effect_param::curve_shadow, -100, kNoLimit},
-                   {&effect_param::curve_gamma, -100, kNoLimit},    {&effect_param::curve_highlight, -100, kNoLimit},
-                   {&effect_param::curve_contrast, -100, kNoLimit}, {&effect_param::tone_contrast, -100, kNoLimit},
-                   {&effect_param::tone_length, -100, kNoLimit},    {&effect_param::ai_intensity, 0, 100},
-                   {&effect_param::ai_intensity_low, 0, 100},       {&effect_param::sharpness, 0, 99},
-                   {&effect_param::green_bl_offset, 0, 16}};
+    } kFields[] = {{&CaptureTuning::bright_ness, -100, 100},         {&CaptureTuning::curve_shadow, -100, kNoLimit},
+                   {&CaptureTuning::curve_gamma, -100, kNoLimit},    {&CaptureTuning::curve_highlight, -100, kNoLimit},
+                   {&CaptureTuning::curve_contrast, -100, kNoLimit}, {&CaptureTuning::tone_contrast, -100, kNoLimit},
+                   {&CaptureTuning::tone_length, -100, kNoLimit},    {&CaptureTuning::ai_intensity, 0, 100},
+                   {&CaptureTuning::ai_intensity_low, 0, 100},       {&CaptureTuning::sharpness, 0, 99},
+                   {&CaptureTuning::green_bl_offset, 0, 16}};
     if (user.present == 0) return;
     for (std::size_t i = 0; i < std::size(kFields); ++i) {
         const int word = user.words[i];
@@ -110,7 +109,7 @@ void apply_overrides(const user_param& user, CaptureTuning& tuning) {
     }
 }
 
-void log_tuning(const CaptureTuning& t, int lux) {
+void log_tuning(const CaptureTuning& t, int cameramode, int lux) {
     logPrint(PRAX_qv::kInfo, "eparam->tone_length=%d,eparam->ai_intensity=%d,eparam->sharpness=%d", t.tone_length,
              t.ai_intensity, t.sharpness);
     logPrint(PRAX_qv::kInfo, "eparam->bright_ness=%d,eparam->curve_shadow=%d,eparam->curve_highlight=%d", t.bright_ness,
@@ -118,28 +117,31 @@ void log_tuning(const CaptureTuning& t, int lux) {
     logPrint(PRAX_qv::kInfo, "eparam->curve_contrast=%d,eparam->tone_contrast=%d,eparam->ai_intensity_low=%d",
              t.curve_contrast, t.tone_contrast, t.ai_intensity_low);
     logPrint(PRAX_qv::kInfo, "luxindex=%d", lux);
-    if (is_one_of(t.cameramode, {5381, 5382}))
+    if (is_one_of(cameramode, {5381, 5382}))
         logPrint(PRAX_qv::kDebug, "luxindex=%d,purple_reduce_low=%d", lux, t.purple_reduce_low);
     logPrint(PRAX_qv::kInfo, "sharpness=%d", t.sharpness);
 }
 
 } // namespace
 
-CaptureTuning config_ny_param(const DSKMG_Param& param, std::vector<_tag_RAWImage>& frames) {
+CaptureTuning config_ny_param(const DSKMG_Param& param, const std::vector<_tag_RAWImage>& frames) {
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     const tuning::Scene scene = measure(param, frames);
+    const int mode = param.cameramode;
+    const int lux = static_cast<int>(scene[tuning::L]);
     CaptureTuning tuning;
-    tuning.cameramode = param.cameramode;
     tuning.demosaic_mode = param.camerastate != 3 && param.camerastate != 6;
-    tuning.aux_scale1 = 1;
-    tuning.aux_scale2 = 1;
+    tuning.merge_mode = merge_on_processor(param);
+    tuning.lumfa = lumfa_tuning(mode);
+    tuning.dark_limits = dark_limits(mode);
+    tuning.purple = purple_amounts(mode, frames.back().totalGain, lux);
     apply_base(param, scene, frames, tuning);
-    apply_mode(param.cameramode, scene, tuning);
+    apply_mode(mode, scene, tuning);
     apply_state(param, scene, tuning);
     apply_overrides(param.user_param, tuning);
-    if (is_one_of(param.cameramode, {5377, 5378, 5379, 5389, 5390}))
-        for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
-    log_tuning(tuning, static_cast<int>(scene[tuning::L]));
+    settle_black_level(mode, tuning);
+    adjust_merged_frame(mode, param.faceInfo.face_cnt > 0, tuning);
+    log_tuning(tuning, mode, lux);
     logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return tuning;
 }

@@ -26,6 +26,9 @@ constexpr Field purple_reduce_low2 = &T::purple_reduce_low2;
 constexpr Field wavelet_threshold = &T::wavelet_threshold;
 constexpr Field lsc_strength = &T::lsc_strength;
 constexpr Field frame_margin = &T::frame_margin;
+constexpr Field max_mf_frames = &T::max_mf_frames;
+constexpr Field ignore_digital_gain = &T::ignore_digital_gain;
+constexpr Field portrait_mode = &T::portrait_mode;
 
 } // namespace
 
@@ -35,7 +38,6 @@ const std::vector<Rule>& base_rules() {
         {&T::tone_length_max, 15},
         {&T::face_lum_ref, 128},
         {&T::face_gamma_exp, 0.6},
-        {&T::aux_ratio, 0.23},
         {&T::lowlow_limit, 0.08},
         {&T::lowlow_limit2, 0.015},
         {&T::face_gamma, 1},
@@ -50,6 +52,8 @@ const std::vector<Rule>& base_rules() {
         {csvar, s + 2.25},
         {vanto_strength, at_most(G / 2 + 25, 100)},
         {vanto_level, at_most(G / 20, 20)},
+        {max_mf_frames, 6},
+        {max_mf_frames, 3, {faces}},
     };
     return rules;
 }
@@ -296,6 +300,11 @@ const std::vector<ModeTuning>& mode_table() {
           {bright_ness, 30, {gain >= 6, gain <= 10}},
           {tone_length, at_least(20 - G / 20, 8)}}},
         {{5395, 5396}, {{ai_intensity, at_most(4 * G, 45) + 40}}},
+        {{5399, 5403, 5406, 5409}, {{plexo_gain_div, 2, {L <= 449}}, {plexo_gain_div, 4, {L <= 399}}}},
+        {{513, 2315, 2322, 2323, 2326, 2327, 2334, 2335, 2342}, {{max_mf_frames, 6}}},
+        {{2330, 5377, 5378, 5379, 5389, 5390}, {{ignore_digital_gain, 1}}},
+        {{5376, 5397}, {{portrait_mode, 1}}},
+        {{5385, 5388}, {{&T::even_noisy_greens, 1}}},
     };
     return table;
 }

@@ -52,7 +52,7 @@ TEST(LaplacianBlending, ReturnsWhatAllExposuresShow) {
             const cv::Mat image = random_image(size.width, size.height, 3000);
             const std::vector<cv::Mat> images(count, image);
             const std::vector<cv::Mat> weights = even_weights(count, size, 4095);
-            const cv::Mat first = Laplacianblending(images, weights, {}, 12, 544, 0);
+            const cv::Mat first = Laplacianblending(images, weights, {}, 12, 0);
             const cv::Mat second = Laplacianblending_1(images, weights, {}, 12, 128);
             EXPECT_LE(cv::norm(first, image, cv::NORM_INF), 20) << size << count;
             EXPECT_LE(cv::norm(second, image, cv::NORM_INF), 20) << size << count;
@@ -84,11 +84,11 @@ TEST(LaplacianBlending, BringsBackDarkenedFaces) {
     cv::Mat face = cv::Mat::zeros(96, 128, CV_8UC1);
     face(cv::Rect(40, 30, 48, 36)).setTo(255);
     const cv::Point middle(256, 192);
-    const cv::Mat plain = Laplacianblending(images, weights, {}, 12, 544, 0);
-    EXPECT_GT(Laplacianblending(images, weights, face, 12, 544, 0).at<std::int16_t>(middle),
+    const cv::Mat plain = Laplacianblending(images, weights, {}, 12, 0);
+    EXPECT_GT(Laplacianblending(images, weights, face, 12, 0).at<std::int16_t>(middle),
               plain.at<std::int16_t>(middle) + 50);
-    EXPECT_GT(Laplacianblending(images, weights, face, 12, 5376, 1).at<std::int16_t>(middle),
-              Laplacianblending(images, weights, face, 12, 544, 0).at<std::int16_t>(middle) + 50);
+    EXPECT_GT(Laplacianblending(images, weights, face, 12, 0.32f).at<std::int16_t>(middle),
+              Laplacianblending(images, weights, face, 12, 0).at<std::int16_t>(middle) + 50);
 }
 
 TEST(LevelCorrection, CompressesOnlyWhatExceedsTheRange) {
