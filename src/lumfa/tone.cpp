@@ -15,6 +15,7 @@
 #include "base/convert.h"
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "raw/pair_fusion.h"
 
 namespace nyxe {
 
@@ -78,43 +79,10 @@ int brightening(const cv::Mat& luminance) {
     return truncate<int>(std::clamp(kTargetMean / mean, 2.0, 7.5) * kOne);
 }
 
-std::vector<cv::Mat> gaussian_pyramid(const cv::Mat& image, int levels) {
-    std::vector<cv::Mat> pyramid{image};
-    for (int i = 1; i < levels; ++i) {
-        cv::Mat smaller;
-        cv::pyrDown(pyramid.back(), smaller, {}, cv::BORDER_REFLECT_101);
-        pyramid.push_back(smaller);
-    }
-    return pyramid;
-}
-
 cv::Mat enlarged(const cv::Mat& image, cv::Size size) {
     cv::Mat larger;
     cv::pyrUp(image, larger, size, cv::BORDER_REFLECT_101);
     return larger;
-}
-
-// `weight` is the share of `a`.
-cv::Mat blend(const cv::Mat& a, const cv::Mat& b, const cv::Mat& weight) {
-    cv::Mat mixed(a.size(), CV_16SC1);
-    fill(mixed, [&](int x, int y) {
-        const int w = weight.at<std::int16_t>(y, x);
-        return (a.at<std::int16_t>(y, x) * w + b.at<std::int16_t>(y, x) * (kOne - w)) >> 12;
-    });
-    return mixed;
-}
-
-cv::Mat fuse(const cv::Mat& dark, const cv::Mat& bright, const cv::Mat& weight) {
-    const int levels = static_cast<int>(std::floor(std::log2(std::min(dark.rows, dark.cols) / 16))) + 1;
-    const std::vector<cv::Mat> a = gaussian_pyramid(dark, levels);
-    const std::vector<cv::Mat> b = gaussian_pyramid(bright, levels);
-    const std::vector<cv::Mat> w = gaussian_pyramid(weight, levels);
-    cv::Mat fused = blend(a.back(), b.back(), w.back());
-    for (std::size_t i = a.size() - 1; i-- > 0;) {
-        const cv::Size size = a[i].size();
-        fused = enlarged(fused, size) + blend(a[i] - enlarged(a[i + 1], size), b[i] - enlarged(b[i + 1], size), w[i]);
-    }
-    return fused;
 }
 
 // A gentle S between the darkest and the brightest values that matter.
@@ -174,7 +142,7 @@ void lumfa_tone(View<std::int16_t> frame) {
         return a < 0.1 ? 0 : static_cast<int>(std::lrint((a - 0.1) * 0.12 * kOne));
     });
     const cv::Mat gains =
-        enlarged(gain_map(luminance, stretch(fuse(dark, bright, weight)), gain), {image.width(), image.height()});
+        enlarged(gain_map(luminance, stretch(fuse_pair(dark, bright, weight)), gain), {image.width(), image.height()});
     parallel_rows(image.height(), image.width(), [&](int y) {
         const auto* gain_row = gains.ptr<std::int16_t>(y);
         std::int16_t* row = image.row(y);

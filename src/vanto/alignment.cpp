@@ -159,33 +159,38 @@ cv::Mat wide_difference(const cv::Mat& reference, const cv::Mat& frame, const Ho
 
 } // namespace
 
-std::vector<AlignedFrame> align_burst(const Burst& burst) {
-    const NoiseCurve curve(burst);
-    const auto pyramid_of = [&](std::size_t frame) {
-        return noise_pyramid(brightness(burst, curve, burst.frames[frame]), kLevels);
-    };
-    const auto reference_index = static_cast<std::size_t>(burst.reference);
-    const NoisePyramid reference = pyramid_of(reference_index);
-    const Gray to_gray(reference[kGrayLevel]);
-    const cv::Mat gray = to_gray(reference[kGrayLevel]);
-    const Registration registration(gray);
-    const FineRegistration fine(reference);
-    const cv::Mat reference_colours = colours(burst, curve, burst.frames[reference_index]);
+struct BurstAlignment::Reference {
+    Reference(const Burst& burst, View<const std::uint16_t> frame)
+        : curve(burst), pyramid(noise_pyramid(brightness(burst, curve, frame), kLevels)), to_gray(pyramid[kGrayLevel]),
+          gray(to_gray(pyramid[kGrayLevel])), registration(gray), fine(pyramid), means(colours(burst, curve, frame)) {}
 
-    std::vector<AlignedFrame> aligned(burst.frames.size());
-    parallel_each(static_cast<int>(aligned.size()), [&](int index) {
-        const auto i = static_cast<std::size_t>(index);
-        if (i == reference_index) return;
-        AlignedFrame& frame = aligned[i];
-        const NoisePyramid pyramid = pyramid_of(i);
-        cv::Mat frame_gray = to_gray(pyramid[kGrayLevel]);
-        calcHistMatchLut(frame_gray, gray);
-        if (const std::optional<Homography> map = registration.find(frame_gray))
-            frame.map = fine.refine(pyramid, to_finer(*map, kGrayLevel), kSearchError);
-        else // too little to hold on to; most hands do not move far
-            frame.map = fine.refine(pyramid, kIdentity, kHandShake);
-        frame.difference = wide_difference(reference_colours, colours(burst, curve, burst.frames[i]), frame.map);
-    });
+    NoiseCurve curve;
+    NoisePyramid pyramid;
+    Gray to_gray;
+    cv::Mat gray;
+    Registration registration;
+    FineRegistration fine;
+    cv::Mat means;
+};
+
+BurstAlignment::BurstAlignment(const Burst& burst)
+    : burst_(burst),
+      reference_(std::make_unique<Reference>(burst, burst.frames[static_cast<std::size_t>(burst.reference)])) {}
+
+BurstAlignment::~BurstAlignment() = default;
+
+AlignedFrame BurstAlignment::align(std::size_t frame) const {
+    AlignedFrame aligned;
+    if (static_cast<int>(frame) == burst_.reference) return aligned;
+    const View<const std::uint16_t>& samples = burst_.frames[frame];
+    const NoisePyramid pyramid = noise_pyramid(brightness(burst_, reference_->curve, samples), kLevels);
+    cv::Mat gray = reference_->to_gray(pyramid[kGrayLevel]);
+    calcHistMatchLut(gray, reference_->gray);
+    if (const std::optional<Homography> map = reference_->registration.find(gray))
+        aligned.map = reference_->fine.refine(pyramid, to_finer(*map, kGrayLevel), kSearchError);
+    else // too little to hold on to; most hands do not move far
+        aligned.map = reference_->fine.refine(pyramid, kIdentity, kHandShake);
+    aligned.difference = wide_difference(reference_->means, colours(burst_, reference_->curve, samples), aligned.map);
     return aligned;
 }
 

@@ -1,6 +1,7 @@
 // Where the frames of a burst lie on each other, and where they show something else.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -29,7 +30,20 @@ struct AlignedFrame {
     cv::Mat difference;
 };
 
-// One entry for each frame. That of the reference only has its map.
-std::vector<AlignedFrame> align_burst(const Burst& burst);
+// Aligns the frames of a burst to its reference, one after another or several at once.
+class BurstAlignment {
+public:
+    // Looks at the reference alone.
+    explicit BurstAlignment(const Burst& burst);
+    ~BurstAlignment();
+
+    AlignedFrame align(std::size_t frame) const;
+
+private:
+    struct Reference;
+
+    const Burst& burst_;
+    std::unique_ptr<const Reference> reference_;
+};
 
 } // namespace nyxe

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
+#include <mutex>
 #include <new>
 
 #include <opencv2/core.hpp>
@@ -15,9 +17,36 @@
 
 namespace nyxe {
 
+namespace {
+
+// Tells which frames are there, when they come one by one.
+class Arrivals {
+public:
+    void arrive(int frame) {
+        const std::lock_guard lock(mutex_);
+        arrived_ |= 1u << frame;
+        changed_.notify_all();
+    }
+    void wait_for(std::size_t frame) {
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [&] { return (arrived_ >> frame & 1) != 0; });
+    }
+
+private:
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::uint32_t arrived_ = 0;
+};
+
+} // namespace
+
 struct VANTOHandle {
+    explicit VANTOHandle(void* manager) : memory_manager(manager) {}
+
     void* memory_manager;
     VANTOrawInfo info;
+    VantoWorkMode mode = VantoWorkMode::kAllFramesReady;
+    Arrivals arrivals;
     OvlxImage format{}; // of the frames
     Burst burst;
     std::vector<AlignedFrame> aligned;
@@ -63,6 +92,28 @@ RawLayout layout_of(const VANTOrawInfo& info, const OvlxImage& frame) {
     return layout;
 }
 
+std::vector<AlignedFrame> align_frames(VANTOHandle& handle) {
+    const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
+    Burst& burst = handle.burst;
+    const auto reference = static_cast<std::size_t>(burst.reference);
+    if (one_by_one) handle.arrivals.wait_for(reference);
+    burst.noise = measure_noise(burst.frames[reference], burst.layout);
+    const BurstAlignment alignment(burst);
+    std::vector<AlignedFrame> aligned(burst.frames.size());
+    const auto align = [&](int frame) {
+        const auto i = static_cast<std::size_t>(frame);
+        if (one_by_one) handle.arrivals.wait_for(i);
+        aligned[i] = alignment.align(i);
+    };
+    const int count = static_cast<int>(aligned.size());
+    // Threads that wait for a frame would be missing where one is aligned.
+    if (one_by_one)
+        for (int i = 0; i < count; ++i) align(i);
+    else
+        parallel_each(count, align);
+    return aligned;
+}
+
 } // namespace
 
 const ModuleVersionInfo& KVANTO_GetVersion() {
@@ -73,7 +124,7 @@ const ModuleVersionInfo& KVANTO_GetVersion() {
 
 int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle) {
     return guarded([&] {
-        handle = new VANTOHandle{memory_manager, {}, {}, {}, {}};
+        handle = new VANTOHandle(memory_manager);
         return KEL_NYXE_OK;
     });
 }
@@ -86,6 +137,12 @@ int KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info) {
     handle.info = info;
     handle.info.fISPGain = usable_gain(info.fISPGain);
     return KEL_NYXE_OK;
+}
+
+void KVANTO_WorkModeSet(VANTOHandle& handle, VantoWorkMode mode) { handle.mode = mode; }
+
+void KVANTO_FrameReady(VANTOHandle& handle, int frame) {
+    if (frame >= 0 && frame < KEL_NYXE_MAX_FRAMES) handle.arrivals.arrive(frame);
 }
 
 int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference) {
@@ -101,9 +158,8 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
         for (const OvlxImage& frame : frames) burst.frames.push_back(samples_of(frame));
         burst.reference = reference;
         burst.layout = layout_of(handle.info, frames[0]);
-        burst.noise = measure_noise(burst.frames[static_cast<std::size_t>(reference)], burst.layout);
         handle.format = frames[0];
-        handle.aligned = align_burst(burst);
+        handle.aligned = align_frames(handle);
         return KEL_NYXE_OK;
     });
 }
@@ -129,6 +185,8 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
                 mergers[static_cast<std::size_t>(worker)].merge(tile % cols * kTileCore, tile / cols * kTileCore,
                                                                 result);
         });
+        if (params.tone)
+            TonemappingBayerResultWithGuided(result, handle.burst.layout, handle.info.fISPGain, *params.tone);
         return static_cast<int>(KEL_NYXE_OK);
     });
 }

@@ -15,9 +15,11 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "nyxe/nyxe.h"
+#include "vanto/tone.h"
 
 namespace nyxe {
 
@@ -30,6 +32,7 @@ struct BurstRunParams {
     int gainLevel = 33;      // 0..100: how far the noise that is left is calmed from the surroundings
     float distanceScale = 1; // how much a difference beyond noise counts against a frame
     int DiffTor = 0;         // hundredths of the noise's variance that a frame may differ by and still count in full
+    std::optional<BurstTone> tone; // for a picture that is shown as it is; without memory for it, the output lacks it
 };
 
 struct VANTOHandle;
@@ -40,6 +43,16 @@ const ModuleVersionInfo& KVANTO_GetVersion();
 int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle);
 
 int KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info);
+
+enum class VantoWorkMode {
+    kAllFramesReady,
+    kOneByOne, // the camera still takes the burst: each frame is aligned as soon as it is there
+};
+void KVANTO_WorkModeSet(VANTOHandle& handle, VantoWorkMode mode);
+
+// Hands over one frame, from any thread. KVANTO_ProcessFrames_MT waits for all of them when they come one by one, so
+// none may be left out, not even one that went wrong: it counts as far as it agrees with the reference.
+void KVANTO_FrameReady(VANTOHandle& handle, int frame);
 
 // Aligns the frames to the one with index `reference`. They are only read, here and in the next call. A frame whose
 // motion cannot be found counts where it lies on the reference by itself.

@@ -1,5 +1,7 @@
 // What VANTO makes of simulated bursts, judged against the truth.
+#include <chrono>
 #include <cmath>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -86,7 +88,7 @@ TEST(Vanto, FaintColoursLeaveNoGhost) {
 }
 
 TEST(Vanto, FramesLieOnTheReferenceWithinACell) {
-    const sim::Scene scenes[] = {sim::street_scene(1280, 960), sim::room_scene(1280, 960)};
+    const sim::Scene scenes[] = {sim::street_scene(1024, 768), sim::room_scene(1024, 768)};
     for (const Light& light : {kBright, kDark, Light{0.25f, 32}}) {
         int frames = 0, good = 0;
         for (const sim::Scene& scene : scenes)
@@ -96,14 +98,15 @@ TEST(Vanto, FramesLieOnTheReferenceWithinACell) {
                 for (const _tag_RAWImage& frame : capture.records()) burst.frames.push_back(frame.view());
                 burst.layout = {0, {1024, 1024, 1024, 1024}};
                 burst.noise = measure_noise(burst.frames[0], burst.layout);
-                const std::vector<AlignedFrame> aligned = align_burst(burst);
-                for (int i = 1; i < std::ssize(aligned); ++i) {
+                const BurstAlignment alignment(burst);
+                for (int i = 1; i < std::ssize(burst.frames); ++i) {
+                    const Homography map = alignment.align(static_cast<std::size_t>(i)).map;
                     const cv::Matx33d truth = capture.homography(0, i);
                     double worst = 0;
                     for (const cv::Point2d cell :
-                         {cv::Point2d(0, 0), cv::Point2d(639, 0), cv::Point2d(0, 479), cv::Point2d(639, 479)}) {
+                         {cv::Point2d(0, 0), cv::Point2d(511, 0), cv::Point2d(0, 383), cv::Point2d(511, 383)}) {
                         const cv::Vec3d p = truth * cv::Vec3d(2 * cell.x + 0.5, 2 * cell.y + 0.5, 1);
-                        const cv::Point2d q = map_point(aligned[static_cast<std::size_t>(i)].map, cell);
+                        const cv::Point2d q = map_point(map, cell);
                         worst =
                             std::max(worst, std::hypot((p[0] / p[2] - 0.5) / 2 - q.x, (p[1] / p[2] - 0.5) / 2 - q.y));
                     }
@@ -172,6 +175,38 @@ TEST(Vanto, AFailedAllocationIsReportedAndTouchesNothing) {
         EXPECT_EQ(run.samples, untouched) << i;
     }
     EXPECT_GT(failures, 40);
+}
+
+TEST(Vanto, FramesMayComeOneByOne) {
+    tools::Capture capture = hold_burst(sim::street_scene(640, 528), kDark, 1, 4);
+    const std::vector<std::uint16_t> expected = run_vanto(capture).samples;
+    std::vector<OvlxImage> frames;
+    for (int i = 0; i < 4; ++i) frames.push_back(capture.descriptor(i));
+    tools::Capture sensor = capture;
+    for (tools::CapturedFrame& frame : capture.frames) std::fill(frame.samples.begin(), frame.samples.end(), 0);
+
+    VANTOHandle* handle = nullptr;
+    ASSERT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
+    KVANTO_WorkModeSet(*handle, VantoWorkMode::kOneByOne);
+    ASSERT_EQ(KVANTO_SetRawInfo(*handle, raw_info(capture)), KEL_NYXE_OK);
+    std::thread camera([&] {
+        for (const int i : {2, 0, 1, 3}) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            std::copy(sensor.frames[static_cast<std::size_t>(i)].samples.begin(),
+                      sensor.frames[static_cast<std::size_t>(i)].samples.end(),
+                      capture.frames[static_cast<std::size_t>(i)].samples.begin());
+            KVANTO_FrameReady(*handle, i);
+        }
+    });
+    const int aligned = KVANTO_ProcessFrames_MT(*handle, frames, 0);
+    camera.join();
+    ASSERT_EQ(aligned, KEL_NYXE_OK);
+    std::vector<std::uint16_t> merged(expected.size());
+    OvlxImage output = frames[0];
+    output.planes[0] = reinterpret_cast<std::uint8_t*>(merged.data());
+    EXPECT_EQ(KVANTO_RunVantoplusImage(*handle, {}, output), KEL_NYXE_OK);
+    KVANTO_VANTOPLUS_Uninit(handle);
+    EXPECT_EQ(merged, expected);
 }
 
 TEST(Vanto, RefusesFramesThatDoNotFitTogether) {
