@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "raw/noise_scale.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -104,6 +105,7 @@ struct Position {
     View<const std::uint16_t> from;
     View<std::uint16_t> to;
     int dx, dy;
+    const NoiseScale* scale; // null for the samples as they are
 
     int cols() const { return to.width() / 2; }
     int rows() const { return to.height() / 2; }
@@ -115,6 +117,9 @@ struct Position {
                 for (int x = 0; x < kTile; ++x) plane[y][x] = row[2 * (left + x)];
             else
                 for (int x = 0; x < kTile; ++x) plane[y][x] = row[2 * std::clamp(left + x, 0, cols() - 1)];
+            if (scale != nullptr)
+                for (std::uint16_t& sample : plane[y])
+                    sample = scale->to[std::min<std::size_t>(sample, scale->to.size() - 1)];
         }
     }
 
@@ -124,10 +129,39 @@ struct Position {
         const int bottom = std::min(kTile - kMargin, rows() - top);
         for (int y = kMargin; y < bottom; ++y) {
             std::uint16_t* row = to.row(2 * (top + y) + dy) + dx + 2 * left;
-            for (int x = kMargin; x < right; ++x) row[2 * x] = plane[y][x];
+            for (int x = kMargin; x < right; ++x)
+                row[2 * x] = scale != nullptr ? scale->back[plane[y][x]] : plane[y][x];
         }
     }
 };
+
+std::array<int, 4> level_thresholds(float threshold) {
+    std::array<int, 4> thresholds;
+    for (std::size_t level = 0; level < thresholds.size(); ++level)
+        thresholds[level] = static_cast<int>(kLevelNoise[level] * threshold);
+    return thresholds;
+}
+
+// `scales` holds none or one for each position; the thresholds go with them.
+void denoise(cv::Mat& frame, const std::vector<NoiseScale>& scales, const std::array<std::array<int, 4>, 4>& thresholds,
+             int white) {
+    const cv::Mat original = frame.clone(); // tiles read into their neighbours
+    const int across = (frame.cols / 2 + kOwned - 1) / kOwned;
+    const int down = (frame.rows / 2 + kOwned - 1) / kOwned;
+    parallel_each(across * down, [&](int tile) {
+        const int left = tile % across * kOwned - kMargin;
+        const int top = tile / across * kOwned - kMargin;
+        for (int i = 0; i < 4; ++i) {
+            const auto index = static_cast<std::size_t>(i);
+            TileFilter filter(thresholds[index]);
+            const Position position = {view_of<const std::uint16_t>(original), view_of<std::uint16_t>(frame), i % 2,
+                                       i / 2, scales.empty() ? nullptr : &scales[index]};
+            position.load(left, top, filter.plane);
+            filter.run(white);
+            position.store(left, top, filter.plane);
+        }
+    });
+}
 
 } // namespace
 
@@ -136,26 +170,21 @@ void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits) {
     // Fits 16 bits together with the noise of all levels.
     const int threshold = std::clamp(truncate<int>(8.0f * static_cast<float>(1 << (bits - 10)) * strength), 0, 16384);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "wavelet threshold=%d", threshold);
-    std::array<int, 4> thresholds;
-    for (std::size_t level = 0; level < thresholds.size(); ++level)
-        thresholds[level] = static_cast<int>(kLevelNoise[level] * static_cast<float>(threshold));
+    const std::array<int, 4> levels = level_thresholds(static_cast<float>(threshold));
+    denoise(frame, {}, {levels, levels, levels, levels}, static_cast<int>(white_level(bits)));
+}
 
-    const cv::Mat original = frame.clone(); // tiles read into their neighbours
-    const int across = (frame.cols / 2 + kOwned - 1) / kOwned;
-    const int down = (frame.rows / 2 + kOwned - 1) / kOwned;
+void wavelet_denoise_by_noise(cv::Mat& frame, float deviations, int bits) {
+    QV_ASSERT(bits <= 15);
     const int white = static_cast<int>(white_level(bits));
-    parallel_each(across * down, [&](int tile) {
-        TileFilter filter(thresholds);
-        const int left = tile % across * kOwned - kMargin;
-        const int top = tile / across * kOwned - kMargin;
-        for (int i = 0; i < 4; ++i) {
-            const Position position = {view_of<const std::uint16_t>(original), view_of<std::uint16_t>(frame), i % 2,
-                                       i / 2};
-            position.load(left, top, filter.plane);
-            filter.run(white);
-            position.store(left, top, filter.plane);
-        }
-    });
+    std::vector<NoiseScale> scales;
+    std::array<std::array<int, 4>, 4> thresholds;
+    for (int i = 0; i < 4; ++i) {
+        scales.emplace_back(measure_noise(frame, i, white), white);
+        thresholds[static_cast<std::size_t>(i)] =
+            level_thresholds(std::min(deviations * scales.back().noise, 16384.0f));
+    }
+    denoise(frame, scales, thresholds, (1 << 15) - 1);
 }
 
 } // namespace nyxe

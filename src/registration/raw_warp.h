@@ -14,11 +14,8 @@ void get_homo_offset(const Homography& homo, cv::Mat& offsetX, cv::Mat& offsetY)
 // Offsets as absolute coordinates inside the image, as warpBilinear reads them.
 void convert2Maps(const cv::Mat& offsetX, const cv::Mat& offsetY, cv::Mat& mapX, cv::Mat& mapY);
 
-// Warps a Bayer frame by offsets in thumbnail pixels (4 x 4 samples each), on maps of any size. Whole Bayer cells move,
-// so the pattern stays. `dst` has the size and type of `src` and storage of its own.
+// Warps a Bayer frame by offsets in thumbnail pixels (4 x 4 samples each), on maps of any size. Each colour is
+// interpolated within its own plane. `dst` has the size and type of `src` and storage of its own.
 void warp_rawimage_by_grid(const cv::Mat& src, cv::Mat& dst, const cv::Mat& offsetX, const cv::Mat& offsetY);
-
-// The same by one even offset in samples (CV_32SC1) for each block of 16 x 16 samples.
-void warp_rawimage(const cv::Mat& src, cv::Mat& dst, const cv::Mat& offsetX, const cv::Mat& offsetY);
 
 } // namespace nyxe

@@ -6,6 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "night_shot/shot.h"
+#include "simulator/lights.h"
 #include "simulator/measure.h"
 
 namespace nyxe::tools {
@@ -113,6 +114,31 @@ TEST_F(Quality, FollowsTheLightWithoutAJump) {
             EXPECT_LT(most, 0.25) << step;
         }
         before = now;
+    }
+}
+
+// Wherever the hand and the lamp have gone between the frames: it shows once, whole and white.
+TEST_F(Quality, ShowsAMovingLampOnce) {
+    sim::Scene scene = sim::street_scene(1024, 768);
+    sim::Mover lamp = sim::moving_lamp(scene);
+    lamp.draw = [draw = lamp.draw](float time) {
+        cv::Mat large;
+        cv::resize(draw(time), large, {}, 2, 2);
+        return large;
+    };
+    scene.movers = {sim::walking_figure(scene), lamp};
+    const std::vector<sim::Exposure> usual = {{-4}, {-2}, {}, {}, {}}, far = {{-4}, {}, {}, {}}, near = {{-2}, {}, {}};
+    for (std::uint32_t seed = 1; seed <= 10; ++seed) {
+        sim::CaptureSettings settings;
+        settings.exposures = seed <= 6 ? usual : seed <= 8 ? far : near;
+        settings.shake = seed % 3 == 0 ? 25.0f : 6.0f;
+        settings.seed = seed;
+        shoot(scene, settings);
+        const sim::LightScore lights = score_lights(picture(), *capture_, shot_.record.reference, &shot_.rect);
+        EXPECT_GT(lights.darkest, 0.5) << "seed " << seed;
+        EXPECT_LT(lights.dull, 0.01) << "seed " << seed;
+        EXPECT_LT(lights.ghosts, 0.01) << "seed " << seed;
+        EXPECT_GT(lights.white, 0.98) << "seed " << seed;
     }
 }
 

@@ -29,21 +29,18 @@ cv::Mat constant(cv::Size size, float value) { return {size, CV_32FC1, cv::Scala
 
 } // namespace
 
-TEST(RawWarp, MovesWholeCells) {
-    struct Case {
-        float offset; // thumbnail pixels
-        int moved;    // samples
-    };
-    for (const Case c : {Case{0, 0}, {0.2f, 0}, {0.3f, 2}, {-0.3f, -2}, {2.0f, 8}}) {
+TEST(RawWarp, MovesEachColourByPartsOfASampleToo) {
+    for (const float offset : {0.0f, 0.2f, 0.3f, -0.3f, 2.0f}) { // thumbnail pixels
         for (const cv::Size size : {cv::Size(128, 96), cv::Size(140, 104)}) {
             const cv::Mat frame = smooth_frame(size.width, size.height);
             cv::Mat warped(size, CV_16UC1, cv::Scalar(0));
             const cv::Size thumb(size.width / 4, size.height / 4);
-            warp_rawimage_by_grid(frame, warped, constant(thumb, c.offset), constant(thumb, -c.offset));
-            for (int y = 8; y < size.height - 8; ++y)
-                for (int x = 8; x < size.width - 24; ++x)
-                    ASSERT_EQ(warped.at<std::uint16_t>(y, x), frame.at<std::uint16_t>(y - c.moved, x + c.moved))
-                        << c.offset << " at " << x << ", " << y;
+            warp_rawimage_by_grid(frame, warped, constant(thumb, offset), constant(thumb, -offset));
+            const float rise = 2 * offset * (8 - 4);
+            for (int y = 12; y < size.height - 12; ++y)
+                for (int x = 12; x < size.width - 12; ++x)
+                    ASSERT_NEAR(warped.at<std::uint16_t>(y, x), frame.at<std::uint16_t>(y, x) + rise, 1)
+                        << offset << " at " << x << ", " << y;
         }
     }
 }
@@ -61,7 +58,7 @@ TEST(RawWarp, FollowsASlowlyChangingOffsetWithoutMixingColours) {
             const double cell_x = x / 2 + 2 * dx.at<float>(y / 4, x / 4);
             const double cell_y = y / 2 + 2 * dy.at<float>(y / 4, x / 4);
             const double expected = 3000 * (y % 2 * 2 + x % 2 + 1) + 8 * cell_x + 4 * cell_y;
-            ASSERT_NEAR(warped.at<std::uint16_t>(y, x), expected, 12) << x << ", " << y;
+            ASSERT_NEAR(warped.at<std::uint16_t>(y, x), expected, 4) << x << ", " << y;
         }
 }
 

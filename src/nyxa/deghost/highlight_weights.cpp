@@ -20,9 +20,6 @@ constexpr int kNearlyClipped = 181; // from here on the weight falls
 constexpr int kRim = 2;             // pixels around clipped areas that take the falling weight
 constexpr int kSolidPortrait = 128;
 
-// With more bright ghosts than this, in thumbnail pixels, the exposure below the reference is no better there.
-constexpr int kMostBrightGhosts = 11250;
-
 cv::Mat unclipped(const cv::Mat& brightest) { return brightest < kClipped; }
 
 // Lowers the weight towards the clipping level on the rim of the unclipped areas.
@@ -45,16 +42,13 @@ void give_all_to(std::vector<cv::Mat>& weights, std::size_t exposure, const cv::
     for (std::size_t i = 0; i < weights.size(); ++i) weights[i].setTo(i == exposure ? 255 : 0, where);
 }
 
+// Everything that moved comes from the reference, lamps too: one exposure shows each of them once and whole. Clipped as
+// they are there, the blend gives them their brightness back.
 void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, std::vector<cv::Mat>& weights) {
     const std::size_t reference = weights.size() - 1;
-    const bool person = !portrait.empty();
-    const int bright = cv::countNonZero(masks.bright_ghosts);
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", bright);
-
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", cv::countNonZero(masks.bright_ghosts));
     give_all_to(weights, reference, masks.ghosts != 0);
-    if (person || bright <= kMostBrightGhosts)
-        give_all_to(weights, reference - 1, (masks.ghosts != 0) & (masks.bright_ghosts != 0));
-    if (person) give_all_to(weights, reference, portrait >= kSolidPortrait);
+    if (!portrait.empty()) give_all_to(weights, reference, portrait >= kSolidPortrait);
 }
 
 // Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter.
@@ -88,11 +82,7 @@ std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& expo
         weights[i].convertTo(weights[i], CV_8U, 0.5, 0.01); // 255 becomes 128
         cv::boxFilter(weights[i], weights[i], CV_8U, {9, 9});
     }
-    const cv::Mat settled = weights.back().clone();
     refine_reference(exposures.back().gray, reference_greens, weights.back());
-    // The edge of a lamp that the darker exposure replaces must not come back: it would stand there as a ring.
-    const cv::Mat lower = cv::min(weights.back(), settled);
-    lower.copyTo(weights.back(), masks.bright_ghosts);
     return weights;
 }
 

@@ -7,9 +7,9 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/bayer.h"
+#include "base/enlarged_rows.h"
 #include "base/parallel.h"
 #include "base/tone_tables.h"
-#include "nyxa/fusion/enlarged_rows.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -51,7 +51,7 @@ struct Mixer {
         for (int x = 0; x < width; ++x) {
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float mixed = p + share[x] * (1.0f / 128) * (r - p);
+            const float mixed = p + taken(share[x], bright[x]) * (r - p);
             out[x] = static_cast<T>(static_cast<int>(mixed + unsure(bright[x]) * (std::max(p, r) - mixed) + 0.5f));
         }
     }
@@ -68,15 +68,21 @@ struct Mixer {
             if (x % 2 == 0) lamp = unsure(bright[x + green]);
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float taken = share[x] * (1.0f / 128);
-            const float mixed = p + taken * (r - p);
+            const float mixed = p + taken(share[x], bright[x]) * (r - p);
             const float still = unsure(bright[x]) * (std::max(p, r) - mixed);
-            const float lit = lamp * std::max(2 * taken - 1, 0.0f) * std::max(light[x] - mixed, 0.0f);
+            const float lit = lamp * std::max(share[x] * (2.0f / 128) - 1, 0.0f) * std::max(light[x] - mixed, 0.0f);
             out[x] = static_cast<T>(static_cast<int>(mixed + still + moved[x] * (1.0f / 255) * (lit - still) + 0.5f));
         }
     }
 
 private:
+    // The share of the brighter exposure. The weights are coarse; a sample well below clipping is right in any case,
+    // and has less noise.
+    float taken(float weight, std::uint16_t sample) const {
+        const float below = (0.85f * clipped - static_cast<float>(sample)) / (0.2f * clipped);
+        return std::max(weight * (1.0f / 128), std::clamp(below, 0.0f, 1.0f));
+    }
+
     float unsure(std::uint16_t sample) const {
         return std::clamp((static_cast<float>(sample) - unclipped) / (clipped - unclipped), 0.0f, 1.0f);
     }
@@ -108,25 +114,55 @@ void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weig
     });
 }
 
+constexpr int kReduction = 8; // from thumbnails to maps of brightness
+
+cv::Mat linear_light(const cv::Mat& codes) {
+    cv::Mat light(codes.size(), CV_32FC1);
+    for (int y = 0; y < codes.rows; ++y)
+        for (int x = 0; x < codes.cols; ++x)
+            light.at<float>(y, x) =
+                static_cast<float>(dro_degamma_lut()[std::size_t{4} * codes.at<std::uint8_t>(y, x) + 3]) / 4095;
+    return light;
+}
+
+cv::Mat brightest_around(const cv::Mat& thumbnail, int reach) {
+    cv::Mat brightest;
+    cv::dilate(thumbnail, brightest, cv::Mat::ones(kReduction + 1, kReduction + 1, CV_8U));
+    cv::resize(brightest, brightest, {}, 1.0 / kReduction, 1.0 / kReduction, cv::INTER_NEAREST);
+    cv::dilate(brightest, brightest, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
+    cv::Mat light = linear_light(brightest);
+    cv::blur(light, light, {reach + 1, reach + 1}); // one lamp, one brightness
+    return light;
+}
+
+// Near windows their mean brightness takes the place of the brightest.
+void take_from_windows(const cv::Mat& thumbnail, const cv::Mat& windows, int reach, cv::Mat& brightness) {
+    constexpr float kNear = 0.1f; // a share of windows in the surroundings that is enough
+    if (cv::countNonZero(windows) == 0) return;
+    cv::Mat share, small, light;
+    windows.convertTo(share, CV_32F, 1.0 / 255);
+    cv::resize(share, share, brightness.size(), 0, 0, cv::INTER_AREA);
+    cv::resize(thumbnail, small, brightness.size(), 0, 0, cv::INTER_AREA);
+    cv::blur(linear_light(small).mul(share), light, {reach + 1, reach + 1});
+    cv::blur(share, share, {reach + 1, reach + 1});
+    for (int y = 0; y < brightness.rows; ++y)
+        for (int x = 0; x < brightness.cols; ++x) {
+            const float near = share.at<float>(y, x);
+            if (near <= 0) continue;
+            float& out = brightness.at<float>(y, x);
+            out += std::min(near / kNear, 1.0f) * (light.at<float>(y, x) / near - out);
+        }
+}
+
 } // namespace
 
-MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& darkest) {
-    constexpr int kReduction = 8;
+MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, const cv::Mat& darkest) {
     if (cv::countNonZero(ghosts) == 0) return {};
     MovedLights lights;
-    cv::boxFilter(ghosts, lights.places, CV_8U, {9, 9});
-
-    cv::Mat brightest;
-    cv::dilate(darkest, brightest, cv::Mat::ones(kReduction + 1, kReduction + 1, CV_8U));
-    cv::resize(brightest, brightest, {}, 1.0 / kReduction, 1.0 / kReduction, cv::INTER_NEAREST);
+    cv::boxFilter(ghosts & ~windows, lights.places, CV_8U, {9, 9});
     const int reach = darkest.cols / kReduction / 12; // a twelfth of the picture to each side
-    cv::dilate(brightest, brightest, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
-    lights.brightness.create(brightest.size(), CV_32FC1);
-    for (int y = 0; y < brightest.rows; ++y)
-        for (int x = 0; x < brightest.cols; ++x)
-            lights.brightness.at<float>(y, x) =
-                static_cast<float>(dro_degamma_lut()[std::size_t{4} * brightest.at<std::uint8_t>(y, x) + 3]) / 4095;
-    cv::blur(lights.brightness, lights.brightness, {reach + 1, reach + 1}); // one lamp, one brightness
+    lights.brightness = brightest_around(darkest, reach);
+    take_from_windows(darkest, windows, reach, lights.brightness);
     return lights;
 }
 

@@ -11,15 +11,16 @@ struct Exposure {
     int bits;
 };
 
-// Lamps that moved between the exposures. Where one shows but is clipped, its brightness is taken from how it looks
-// nearby in the darkest exposure.
+// Lights that moved between the exposures, or that something moved in front of. Where one shows but is clipped, its
+// brightness is taken from nearby in the darkest exposure: a lamp's from the lamp, a window's from the rest of it.
 struct MovedLights {
     cv::Mat places;     // CV_8UC1, 255 where something moved, with soft borders; empty when nothing did
     cv::Mat brightness; // CV_32FC1, of any size; 1 is the white of the darkest exposure
 };
 
-// `ghosts` and `darkest` are thumbnails: where something moved, and the brightest channel of the darkest exposure.
-MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& darkest);
+// Thumbnails (CV_8UC1): where something moved, the parts of windows that nothing hides in any exposure, and the
+// brightest channel of the darkest one.
+MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, const cv::Mat& darkest);
 
 // Takes over the brighter exposure, which has less noise, by its weights (CV_8UC1 at thumbnail size, 128 = all of it).
 // `mixed` has the frames' size, CV_16UC1 or CV_32SC1, and may be one of them.

@@ -20,6 +20,7 @@ namespace {
 
 constexpr int kPreFusedBits = 15;
 constexpr int kFusedBits = 18;
+constexpr float kNoiseDeviations = 3; // detail below this is taken for noise
 
 std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_RAWImage& reference,
                                       const effect_param& tuning) {
@@ -67,11 +68,12 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
 
     cv::Mat darkest = darker[0];
     scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits);
-    if (noisy) wavelet_denoise_raw(darkest, tuning.wavelet_threshold, kPreFusedBits);
+    if (noisy) wavelet_denoise_by_noise(darkest, kNoiseDeviations, kPreFusedBits);
     if (darker.size() == 1) return result;
+    const cv::Mat windows = find_still_windows(bracket.exposures[0], bracket.exposures[1]);
     const float gain = to_15_bits * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
     blend_exposures({darkest, 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
-                    find_moved_lights(bracket.masks.ghosts, bracket.exposures[0].brightest), reference.bayer,
+                    find_moved_lights(bracket.masks.ghosts, windows, bracket.exposures[0].brightest), reference.bayer,
                     result.samples);
     return result;
 }
@@ -90,11 +92,12 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     const float range = reference.ev - darkest.ev;
     const float drc = std::max(merged.adrc_gain, 1.0f); // the merge has applied it to the reference alone
     const float to_18_bits = std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc;
+    const cv::Mat windows = find_still_windows(bracket.below_reference(), reference);
     cv::Mat fused(samples.size(), CV_32SC1);
     blend_exposures({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits},
                     {samples, to_18_bits, merged.depth},
                     settle_ghost_weights(darker.weights, bracket.masks.ghosts, reference, bracket.below_reference()),
-                    find_moved_lights(bracket.masks.ghosts, darkest.brightest), merged.bayer, fused);
+                    find_moved_lights(bracket.masks.ghosts, windows, darkest.brightest), merged.bayer, fused);
     whiten_lamps(fused, merged.bayer, kFusedBits);
 
     const ToneChoice tone = choose_tone({reference.gray, merged.totalGain, merged.adrc_gain, merged.luxIndex,

@@ -7,9 +7,9 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "base/enlarged_rows.h"
 #include "base/log.h"
 #include "base/parallel.h"
-#include "nyxa/fusion/enlarged_rows.h"
 #include "nyxa/fusion/exposure_weights.h"
 #include "nyxa/fusion/laplacian_blending.h"
 #include "nyxa/fusion/synthetic_exposures.h"

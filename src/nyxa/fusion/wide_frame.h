@@ -33,6 +33,14 @@ public:
         return (7 * std::max(std::max(seen_r, seen_g), seen_b) + 3 * (seen_r + seen_g + seen_b)) / 16;
     }
 
+    // How much its two greens differ, as a share of their sum, to the fourth power: little for noise, near 1 where an
+    // edge crosses the cell.
+    float contrast(int x) const {
+        const float a = at(kGreenOnRed, x), b = at(kGreenOnBlue, x);
+        const float share = (a - b) / (a + b + 0x1p-14f);
+        return share * share * share * share;
+    }
+
 private:
     float at(BayerChannel channel, int x) const { return static_cast<float>(samples_[channel][2 * x]) * 0x1p-18f; }
 

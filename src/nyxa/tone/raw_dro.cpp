@@ -10,7 +10,7 @@
 #include "base/log.h"
 #include "base/parallel.h"
 #include "base/tone_tables.h"
-#include "nyxa/fusion/enlarged_rows.h"
+#include "base/enlarged_rows.h"
 #include "nyxa/tone/spline_curve.h"
 
 namespace nyxe {

@@ -39,7 +39,7 @@ Brightness measure(const cv::Mat& thumbnail) {
     int dark_range = 0;
     for (int sum = count[0]; static_cast<float>(sum) < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)])
         ++dark_range;
-    const float low = share_below(70.5f, 50);
+    const float low = share_below(92.5f, 50);
     return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
 }
 

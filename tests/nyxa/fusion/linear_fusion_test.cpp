@@ -97,7 +97,7 @@ TEST(LinearFusion, KeepsGrayPatchesGray) {
         const auto [r, g, b] = colour_of(picture, patch - cv::Size(32, 32) + cv::Point(16, 16));
         EXPECT_GT(g, darker);
         darker = g;
-        if (g < 64 * 16) continue;
+        if (g < 80 * 16) continue; // the sensor's own steps show
         EXPECT_NEAR(r / g, 1, 0.01) << "green " << g / 16;
         EXPECT_NEAR(b / g, 1, 0.01) << "green " << g / 16;
     }

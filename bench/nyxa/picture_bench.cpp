@@ -1,0 +1,163 @@
+// How good the pictures are: a table over many simulated captures, judged against the truth. Look at its worst rows,
+// not at the mean.
+//     picture_bench [FILTER] [--out FOLDER] [--photos FOLDER] [--size WxH]
+// FILTER picks rows by a part of their name. --out also writes the pictures, and beside each its place of the worst
+// light, enlarged. Every photo of --photos becomes a scene.
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include <opencv2/imgcodecs.hpp>
+#include <opencv2/imgproc.hpp>
+
+#include "base/bayer.h"
+#include "night_shot/render.h"
+#include "night_shot/shot.h"
+#include "simulator/lights.h"
+#include "simulator/measure.h"
+
+namespace nyxe::sim {
+namespace {
+
+struct Row {
+    std::string name;
+    std::string scene; // street, room, portrait or the path of a photo
+    float light = 0;   // in stops
+    std::vector<float> ev = {-4, -2, 0, 0, 0, 0, 0};
+    float gain = 16;
+    bool moving = false;
+    std::uint32_t seed = 1;
+    float shake = 6;
+};
+
+const std::vector<float> kUsual = {-4, -2, 0, 0, 0, 0, 0};
+const std::vector<float> kFar = {-4, 0, 0, 0, 0};
+const std::vector<float> kNear = {-2, 0, 0, 0, 0};
+
+std::vector<Row> drawn_scenes() {
+    std::vector<Row> rows;
+    for (std::uint32_t seed = 21; seed <= 30; ++seed)
+        rows.push_back({"street moving " + std::to_string(seed), "street", 0, kUsual, 16, true, seed});
+    rows.push_back({"street moving shaken", "street", 0, kUsual, 16, true, 11, 25});
+    rows.push_back({"street moving -4/0", "street", 0, kFar, 16, true, 23});
+    rows.push_back({"street moving -4/0 dark", "street", -1, kFar, 40, true, 24});
+    rows.push_back({"street moving -2/0", "street", 0, kNear, 16, true, 25});
+    rows.push_back({"street moving gain 1", "street", 0, kUsual, 1, true, 26});
+    rows.push_back({"street moving gain 40", "street", -1, kUsual, 40, true, 27});
+    rows.push_back({"street bright", "street", 2, kUsual, 4, false, 4});
+    rows.push_back({"street bright -4/0", "street", 2, kFar, 4, false, 5});
+    rows.push_back({"street", "street", 0, kUsual, 16, false, 6});
+    rows.push_back({"street dim", "street", -2, kUsual, 16, false, 7});
+    rows.push_back({"street dim gain 40", "street", -3, kUsual, 40, false, 8});
+    rows.push_back({"street -2/0", "street", 0, kNear, 8, false, 9});
+    rows.push_back({"room", "room", 0, kUsual, 16, false, 10});
+    rows.push_back({"room -4/0", "room", 0, kFar, 16, false, 11});
+    rows.push_back({"room -2/0", "room", 0, kNear, 16, false, 12});
+    rows.push_back({"room gain 40", "room", -1, kUsual, 40, false, 13});
+    rows.push_back({"room gain 1", "room", 1, kUsual, 1, false, 14});
+    rows.push_back({"room moving", "room", 0, kUsual, 16, true, 15});
+    rows.push_back({"portrait", "portrait", 0, kUsual, 16, false, 16});
+    rows.push_back({"portrait -2/0", "portrait", 0, kNear, 16, false, 17});
+    rows.push_back({"portrait gain 40", "portrait", -1, kUsual, 40, false, 18});
+    return rows;
+}
+
+void add_photos(const std::string& folder, std::vector<Row>& rows) {
+    std::vector<std::string> paths;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) paths.push_back(entry.path().string());
+    std::sort(paths.begin(), paths.end());
+    std::uint32_t seed = 40;
+    for (const std::string& path : paths) {
+        const std::string name = std::filesystem::path(path).stem().string();
+        rows.push_back({name + " moving", path, 0, kUsual, 16, true, ++seed});
+        rows.push_back({name + " dim", path, -2.5f, kNear, 16, false, ++seed});
+    }
+}
+
+Scene make_scene(const Row& row, cv::Size size) {
+    Scene scene = row.scene == "street"     ? street_scene(size.width, size.height)
+                  : row.scene == "room"     ? room_scene(size.width, size.height)
+                  : row.scene == "portrait" ? portrait_scene(size.width, size.height)
+                                            : photo_scene(cv::imread(row.scene), size.width, size.height);
+    if (row.moving) scene.movers = {walking_figure(scene), moving_lamp(scene)};
+    return scene.dimmed(std::exp2(row.light));
+}
+
+// The median brightness as a display shows it.
+int middle_code(const cv::Mat& picture) {
+    cv::Mat gray;
+    cv::cvtColor(picture, gray, cv::COLOR_BGR2GRAY);
+    cv::Mat flat = gray.reshape(1, 1).clone();
+    std::nth_element(flat.begin<std::uint8_t>(), flat.begin<std::uint8_t>() + static_cast<int>(flat.total()) / 2,
+                     flat.end<std::uint8_t>());
+    return flat.at<std::uint8_t>(static_cast<int>(flat.total()) / 2);
+}
+
+void print_row(const Row& row, cv::Size size, const std::string& out) {
+    CaptureSettings settings;
+    settings.exposures.clear();
+    for (const float ev : row.ev) settings.exposures.push_back({ev});
+    settings.sensor_gain = row.gain;
+    settings.seed = row.seed;
+    settings.shake = row.shake;
+    const SimulatedCapture capture = simulate(make_scene(row, size), settings);
+    SimulatedCapture frames = capture;
+    tools::Shot shot = tools::shoot_exported(frames);
+    if (shot.result != 0) std::printf("%-26s result %d\n", row.name.c_str(), shot.result);
+    if (shot.samples.empty() || shot.record.reference < 0) return;
+
+    const int reference = shot.record.reference;
+    frames = capture; // the run has used them up
+    const _tag_RAWImage single = frames.records()[static_cast<std::size_t>(reference)];
+    const cv::Mat truth = capture.truth(reference);
+    const Picture picture = {{shot.samples.data(), capture.width, capture.height}, 0};
+    const PictureScore found = score(picture, sim::picture(single), truth, &shot.rect);
+    const LightScore lights = score_lights(picture, capture, reference, &shot.rect);
+
+    const cv::Mat samples(capture.height, capture.width, CV_16UC1, shot.samples.data());
+    const cv::Mat developed = tools::develop(samples, capture.depth, capture.bayer, single.awb_gain);
+    std::printf("%-26s %5.1f %5.1f %6.2f %6.2f%% %5.2f %5d %6.0f %6.0f %7.2f%% %7.2f%%\n", row.name.c_str(), found.gain,
+                found.dark_gain, found.detail, 100 * found.worse, lights.hue, middle_code(developed),
+                255 * lights.white, 255 * lights.darkest, 100 * lights.dull, 100 * lights.ghosts);
+    std::fflush(stdout);
+    if (out.empty()) return;
+    std::string file = row.name;
+    std::replace(file.begin(), file.end(), ' ', '-');
+    std::replace(file.begin(), file.end(), '/', '_');
+    cv::imwrite(out + "/" + file + ".png", developed);
+    const cv::Rect crop = cv::Rect(lights.worst - cv::Point(100, 100), cv::Size(200, 200)) & cv::Rect({0, 0}, size);
+    cv::Mat enlarged;
+    cv::resize(developed(crop), enlarged, {}, 2, 2, cv::INTER_NEAREST);
+    cv::imwrite(out + "/" + file + "-light.png", enlarged);
+}
+
+} // namespace
+} // namespace nyxe::sim
+
+int main(int count, char** arguments) {
+    using namespace nyxe::sim;
+    std::string filter, out, photos;
+    cv::Size size(1536, 1152);
+    for (int i = 1; i < count; ++i) {
+        const bool more = i + 1 < count;
+        if (more && std::strcmp(arguments[i], "--out") == 0)
+            out = arguments[++i];
+        else if (more && std::strcmp(arguments[i], "--photos") == 0)
+            photos = arguments[++i];
+        else if (more && std::strcmp(arguments[i], "--size") == 0)
+            std::sscanf(arguments[++i], "%dx%d", &size.width, &size.height);
+        else
+            filter = arguments[i];
+    }
+    if (!out.empty()) std::filesystem::create_directories(out);
+    std::vector<Row> rows = drawn_scenes();
+    if (!photos.empty()) add_photos(photos, rows);
+    std::printf("%-26s %5s %5s %6s %7s %5s %5s %6s %6s %8s %8s\n", "", "gain", "dark", "detail", "worse", "hue", "code",
+                "white", "least", "dull", "ghosts");
+    for (const Row& row : rows)
+        if (row.name.find(filter) != std::string::npos) print_row(row, size, out);
+}

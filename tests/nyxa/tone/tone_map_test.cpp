@@ -1,0 +1,55 @@
+#include "nyxa/tone/tone_map.h"
+
+#include <gtest/gtest.h>
+
+#include "base/bayer.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWhite = 1 << 18;
+
+// The gain falls with brightness: 5 stops in the dark, `at_white` at white.
+ToneMap map_with(float at_white) {
+    const cv::Size size(4, 3);
+    return {cv::Mat(size, CV_32FC1, cv::Scalar(-0.6)), cv::Mat(size, CV_32FC1, cv::Scalar(at_white)), 64};
+}
+
+cv::Mat mapped(const cv::Mat& frame, const ToneMap& map) {
+    cv::Mat output(frame.size(), CV_16UC1);
+    apply_tone_map(frame, ZBP_RGGB, map, output, 14);
+    return output;
+}
+
+} // namespace
+
+TEST(ToneMap, WhiteReachesWhiteAndNothingElseDoes) {
+    for (const float at_white : {0.0f, 0.5f, 3.0f, 6.0f}) {
+        cv::Mat steps(16, 64, CV_32SC1);
+        for (int i = 0; i < 16; ++i) steps.colRange(4 * i, 4 * i + 4) = cv::Scalar((i + 1) * (kWhite / 16) - (i == 15));
+        const cv::Mat output = mapped(steps, map_with(at_white));
+        EXPECT_GT(output.at<std::uint16_t>(8, 62), 0.99 * 16383) << at_white;
+        for (int i = 1; i < 16; ++i)
+            EXPECT_GE(output.at<std::uint16_t>(8, 4 * i + 2), output.at<std::uint16_t>(8, 4 * i - 2)) << at_white;
+        EXPECT_LT(output.at<std::uint16_t>(8, 2), 0.99 * 16383) << at_white;
+    }
+}
+
+// An edge through the middle of the Bayer cells must not leave bright samples brighter, and dark ones darker, than
+// their own side.
+TEST(ToneMap, KeepsEdgesFreeOfDots) {
+    cv::Mat upright(64, 64, CV_32SC1, cv::Scalar(kWhite / 200));
+    upright.colRange(31, 64) = cv::Scalar(kWhite / 4);
+    for (const cv::Mat& frame : {upright, cv::Mat(upright.t())}) {
+        const cv::Mat output = mapped(frame, map_with(1));
+        const int bright = output.at<std::uint16_t>(50, 50), dark = output.at<std::uint16_t>(10, 10);
+        for (int y = 0; y < frame.rows; ++y)
+            for (int x = 0; x < frame.cols; ++x) {
+                const int expected = frame.at<int>(y, x) > kWhite / 100 ? bright : dark;
+                ASSERT_NEAR(output.at<std::uint16_t>(y, x), expected, 0.06 * expected) << x << ", " << y;
+            }
+    }
+}
+
+} // namespace nyxe

@@ -1,0 +1,123 @@
+#include "simulator/lights.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/bayer.h"
+
+namespace nyxe::sim {
+namespace {
+
+constexpr float kClipped = 1.3f; // of white: surely clipped, also at the lights' edges
+
+// The colours of a Bayer frame at half its size, one pixel for each cell: R, G, B as CV_32FC1.
+template <class Read> std::array<cv::Mat, 3> cells(int width, int height, int bayer, Read&& read) {
+    constexpr int kRgb[3] = {0, 1, 2};
+    const std::array<int, 4> colours = bayer_spread(kRgb, bayer);
+    std::array<cv::Mat, 3> planes;
+    for (cv::Mat& plane : planes) plane = cv::Mat::zeros(height / 2, width / 2, CV_32FC1);
+    for (int y = 0; y < height / 2 * 2; ++y)
+        for (int x = 0; x < width / 2 * 2; ++x) {
+            const auto colour = static_cast<std::size_t>(colours[static_cast<std::size_t>(y % 2 * 2 + x % 2)]);
+            planes[colour].at<float>(y / 2, x / 2) += read(x, y) * (colour == 1 ? 0.5f : 1);
+        }
+    return planes;
+}
+
+double percentile(std::vector<float>& values, double share) {
+    if (values.empty()) return 0;
+    const auto at = values.begin() + static_cast<std::ptrdiff_t>(share * static_cast<double>(values.size() - 1));
+    std::nth_element(values.begin(), at, values.end());
+    return *at;
+}
+
+cv::Point middle_of_largest(const cv::Mat& mask) {
+    cv::Mat labels, stats, centres;
+    const int count = cv::connectedComponentsWithStats(mask, labels, stats, centres);
+    int largest = 0;
+    for (int i = 1; i < count; ++i)
+        if (largest == 0 || stats.at<int>(i, cv::CC_STAT_AREA) > stats.at<int>(largest, cv::CC_STAT_AREA)) largest = i;
+    if (largest == 0) return {};
+    return {2 * static_cast<int>(centres.at<double>(largest, 0)), 2 * static_cast<int>(centres.at<double>(largest, 1))};
+}
+
+// Errors of R and B against G, in stops, over areas of 16 x 16 cells that are neither dark nor near white.
+double hue_error(const std::array<cv::Mat, 3>& picture, const std::array<cv::Mat, 3>& truth) {
+    constexpr float kDark = 0.01f, kBright = 0.5f;
+    const cv::Size areas(truth[1].cols / 16, truth[1].rows / 16);
+    std::array<cv::Mat, 3> out, real;
+    cv::Mat brightest, most;
+    cv::max(truth[0], truth[1], brightest);
+    cv::max(brightest, truth[2], brightest);
+    cv::dilate(brightest, brightest, cv::Mat::ones(17, 17, CV_8U));
+    cv::resize(brightest, most, areas, 0, 0, cv::INTER_NEAREST);
+    for (std::size_t i = 0; i < 3; ++i) {
+        cv::resize(picture[i], out[i], areas, 0, 0, cv::INTER_AREA);
+        cv::resize(truth[i], real[i], areas, 0, 0, cv::INTER_AREA);
+    }
+    std::vector<float> errors;
+    for (int y = 0; y < areas.height; ++y)
+        for (int x = 0; x < areas.width; ++x) {
+            if (most.at<float>(y, x) > kBright) continue;
+            for (const std::size_t i : {std::size_t{0}, std::size_t{2}}) {
+                if (std::min(real[i].at<float>(y, x), real[1].at<float>(y, x)) < kDark) continue;
+                const float seen = std::max(out[i].at<float>(y, x), 1e-5f) / std::max(out[1].at<float>(y, x), 1e-5f);
+                errors.push_back(std::abs(std::log2(seen * real[1].at<float>(y, x) / real[i].at<float>(y, x))));
+            }
+        }
+    return percentile(errors, 0.9);
+}
+
+} // namespace
+
+LightScore score_lights(const Picture& picture, const SimulatedCapture& capture, int reference,
+                        const __tag_rect* area) {
+    const int width = capture.width, height = capture.height;
+    const cv::Mat light = capture.truth(reference);
+    const float white = static_cast<float>((1 << capture.depth) - 1) - picture.black;
+    const auto truth = cells(width, height, capture.bayer, [&](int x, int y) { return light.at<float>(y, x); });
+    const auto out = cells(width, height, capture.bayer,
+                           [&](int x, int y) { return (picture.samples.at(x, y) - picture.black) / white; });
+
+    cv::Mat inside = cv::Mat::zeros(truth[1].size(), CV_8UC1);
+    const __tag_rect rect = area ? *area : __tag_rect{0, 0, width, height};
+    inside(cv::Rect(cv::Point(rect.left / 2 + 4, rect.top / 2 + 4), cv::Point(rect.right / 2 - 4, rect.bottom / 2 - 4)))
+        .setTo(255);
+
+    // Their outermost cells are mixtures.
+    cv::Mat lights = truth[1] > kClipped;
+    cv::erode(lights, lights, cv::Mat::ones(5, 5, CV_8U), {-1, -1}, 1, cv::BORDER_REPLICATE);
+    lights &= inside;
+    cv::Mat glow;
+    cv::dilate(truth[1], glow, cv::Mat::ones(13, 13, CV_8U));
+    cv::Mat smooth;
+    cv::blur(out[1], smooth, {3, 3});
+    const cv::Mat dull = lights & (smooth < 0.33f);
+    // The tone may lift a half-bright wall far, but not to white.
+    const cv::Mat ghosts = inside & (glow < 0.35f) & (smooth > 0.85f);
+
+    float least_exposure = 0;
+    for (const tools::CapturedFrame& frame : capture.frames) least_exposure = std::min(least_exposure, frame.ev);
+    const float always_clipped = 1.1f * std::exp2(-least_exposure);
+    std::vector<float> levels, whites;
+    for (int y = 0; y < lights.rows; ++y)
+        for (int x = 0; x < lights.cols; ++x) {
+            if (lights.at<std::uint8_t>(y, x) == 0) continue;
+            levels.push_back(smooth.at<float>(y, x));
+            if (truth[1].at<float>(y, x) > always_clipped) whites.push_back(smooth.at<float>(y, x));
+        }
+    LightScore result;
+    const double total = std::max<double>(static_cast<double>(levels.size()), 1);
+    if (!levels.empty()) result.darkest = percentile(levels, 0.02);
+    if (!whites.empty()) result.white = percentile(whites, 0.5);
+    result.dull = cv::countNonZero(dull) / total;
+    result.ghosts = cv::countNonZero(ghosts) / total;
+    result.worst = middle_of_largest(dull | ghosts);
+    result.hue = hue_error(out, truth);
+    return result;
+}
+
+} // namespace nyxe::sim

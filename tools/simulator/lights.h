@@ -1,0 +1,22 @@
+// Whether lamps and other clipped lights come out as what they are: white, whole, and where they were.
+#pragma once
+
+#include "simulator/measure.h"
+
+namespace nyxe::sim {
+
+struct LightScore {
+    double white = 1;   // the median of what clips in every frame, as a share of white
+    double darkest = 1; // 98 % of what clips in the reference frame is at least this bright
+    double dull = 0;    // the share of it that is darker than a third of white
+
+    double ghosts = 0;   // lights where there are none, by their area against that of the lights
+    double hue = 0;      // error of the colours of 9 in 10 unclipped places, in stops of R or B against G
+    cv::Point worst = {}; // the middle of the largest fault among the lights
+};
+
+// `picture` is white at the top of the capture's depth and stands on frame `reference`.
+LightScore score_lights(const Picture& picture, const SimulatedCapture& capture, int reference,
+                        const __tag_rect* area = nullptr);
+
+} // namespace nyxe::sim
