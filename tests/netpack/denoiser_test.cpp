@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "base/mat.h"
+#include "engine/one_layer.h"
 #include "netpack/packer.h"
 #include "netrun/net_run.h"
 #include "qnnhtp/network.h"
@@ -18,13 +19,15 @@
 namespace nyxe::tools {
 namespace {
 
+using nyxe::testing::LoadedNet;
+
 constexpr std::int64_t kSide = 512;
 constexpr std::int64_t kPlanes = 4;
 
 // Writes the runtime's layers as the nodes that training tools export.
 class Exporter {
 public:
-    explicit Exporter(std::span<const std::uint8_t> blob) {
+    Exporter(std::span<const std::uint8_t> blob, std::int64_t side) : side_(side) {
         platform::UpnaHeader header;
         std::memcpy(&header, blob.data(), sizeof header);
         std::vector<platform::UpnaLayer> layers(static_cast<std::size_t>(header.layers));
@@ -46,11 +49,11 @@ public:
 private:
     onnx::GraphProto& graph() { return *model_.mutable_graph(); }
 
-    static void port(onnx::ValueInfoProto& value, const std::string& name) {
+    void port(onnx::ValueInfoProto& value, const std::string& name) const {
         value.set_name(name);
         auto& tensor = *value.mutable_type()->mutable_tensor_type();
         tensor.set_elem_type(onnx::TensorProto::FLOAT);
-        for (const std::int64_t extent : {std::int64_t{1}, kPlanes, kSide, kSide})
+        for (const std::int64_t extent : {std::int64_t{1}, kPlanes, side_, side_})
             tensor.mutable_shape()->add_dim()->set_dim_value(extent);
     }
 
@@ -117,6 +120,7 @@ private:
         channels_[to] = out;
     }
 
+    std::int64_t side_;
     onnx::ModelProto model_;
     std::span<const std::uint8_t> weights_;
     std::vector<std::string> now_; // the value that a tensor of the runtime holds
@@ -162,7 +166,8 @@ TEST(Denoiser, GivesWhatTheTensorProcessorGives) {
     const std::size_t plane = kSide * kSide;
     for (std::size_t i = 0; i < tile.size(); ++i) input.values[i % 4 * plane + i / 4] = tile[i] / 65535.0;
 
-    const Exporter exporter(quietnet_network(11));
+    // Packed for larger tiles than it gets.
+    const Exporter exporter(quietnet_network(11), kSide * 3 / 2);
     const PackedNet packed = pack(Graph(exporter.model(), {}), {});
     NetRun net(packed);
     net.set_input(0, input);
@@ -180,6 +185,27 @@ TEST(Denoiser, GivesWhatTheTensorProcessorGives) {
     EXPECT_LT(largest, 1e-3);
     EXPECT_GT(change, 1e-3) << "the network did nothing";
     RecordProperty("largest", std::to_string(largest));
+}
+
+TEST(Denoiser, RunsAsOftenAsItIsCreated) {
+    constexpr std::int64_t kSmall = 48;
+    const Exporter exporter(quietnet_network(11), kSmall);
+    const PackedNet packed = pack(Graph(exporter.model(), {}), {});
+    Array input{{1, kPlanes, kSmall, kSmall}, onnx::TensorProto::FLOAT, {}};
+    for (int i = 0; i < kPlanes * kSmall * kSmall; ++i) input.values.push_back(0.3 + 0.1 * std::sin(i));
+    LoadedNet net(packed.model);
+    std::vector<float> first;
+    for (int round = 0; round < 100; ++round) {
+        ASSERT_EQ(net.create(), kNetOk);
+        const std::vector<float> in = input.floats();
+        std::vector<float> out(in.size());
+        qubo_set_input_data(net.get(), 0, in.data());
+        qubo_set_output_data(net.get(), 0, out.data());
+        ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+        ASSERT_EQ(net.release(), kNetOk);
+        if (first.empty()) first = out;
+        ASSERT_EQ(out, first);
+    }
 }
 
 } // namespace

@@ -9,8 +9,9 @@
 namespace nyxe {
 namespace {
 
-// Older images were written before every operator's scratch memory was planned: they take it from the heap.
-constexpr std::uint32_t kPlansAllScratch = 283;
+// Scratch memory is planned for the shapes that the image was written for. An operator that needs more of it for
+// others, or whose image is older than such plans, gets a block of the heap while it runs.
+constexpr std::uint64_t kLargestBlock = 1 << 30;
 
 struct Free {
     void operator()(void* block) const { std::free(block); }
@@ -29,7 +30,7 @@ std::uint32_t run_on_cpu(const LayerCall& call) {
         if (needed <= words[environment->scratch_size_word]) {
             const std::uint32_t region = call.net.at<KelN_MemPlanner>(call.net.planner).region;
             scratch = reinterpret_cast<std::byte*>(call.net.workspace) + region + words[1];
-        } else if (call.net.build_number < kPlansAllScratch && needed < kTooLarge) {
+        } else if (needed <= kLargestBlock) {
             block.reset(std::aligned_alloc(16, (needed + 15) & ~std::uint64_t{15}));
             scratch = static_cast<std::byte*>(block.get());
         }
