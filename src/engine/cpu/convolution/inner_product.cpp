@@ -5,7 +5,7 @@
 #include "engine/core/grid.h"
 #include "engine/core/log.h"
 #include "engine/cpu/convolution/product.h"
-#include "engine/cpu/convolution/reference.h"
+#include "engine/cpu/convolution/requantisation.h"
 #include "engine/cpu/elementwise/activation.h"
 
 namespace nyxe {

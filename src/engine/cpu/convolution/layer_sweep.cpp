@@ -2,10 +2,28 @@
 
 #include <limits>
 
-#include "engine/cpu/convolution/reference.h"
 #include "engine/cpu/elementwise/activation.h"
 
 namespace nyxe {
+namespace {
+
+std::int64_t output_extent(std::int64_t input, std::int64_t pads, std::int64_t kernel, std::int64_t dilation,
+                           std::int64_t stride) {
+    return stride != 0 ? (input + pads - (kernel - 1) * dilation - 1) / stride + 1 : 0;
+}
+
+// Whether the output has the size that the layer's parameters give.
+bool sizes_agree(const KelN_ConvLayer& conv, const std::uint32_t* in, const std::uint32_t* out) {
+    const std::int64_t reach_h = (std::int64_t{conv.kernel_h} - 1) * conv.dilation_h + 1;
+    const std::int64_t reach_w = (std::int64_t{conv.kernel_w} - 1) * conv.dilation_w + 1;
+    const std::int64_t pads_h = std::int64_t{conv.pad_top} + conv.pad_bottom;
+    const std::int64_t pads_w = std::int64_t{conv.pad_left} + conv.pad_right;
+    return conv.kernel_h > 0 && conv.kernel_w > 0 && in[kH] + pads_h >= reach_h && in[kW] + pads_w >= reach_w &&
+           output_extent(in[kH], pads_h, conv.kernel_h, conv.dilation_h, conv.stride_h) == out[kH] &&
+           output_extent(in[kW], pads_w, conv.kernel_w, conv.dilation_w, conv.stride_w) == out[kW];
+}
+
+} // namespace
 
 bool describe(const LayerCall& call, Sweep& sweep) {
     const auto& conv = call.layer<KelN_ConvLayer>();

@@ -1,9 +1,9 @@
-// The plain convolution against sums written out here, in double precision.
+// Convolution layers against sums written out here.
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "engine/cpu/convolution/reference.h"
+#include "engine/layers/convolution.h"
 #include "engine/one_layer.h"
 
 namespace nyxe::testing {
@@ -59,7 +59,7 @@ template <class T> std::size_t place(const Values<T>& of, std::size_t n, std::si
     return ((n * of.shape[kC] + c) * of.shape[kH] + y) * of.shape[kW] + x;
 }
 
-TEST(ReferenceConvolution, SumsFloats) {
+TEST(Convolution, SumsFloats) {
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.name);
         const Values<float> in({c.batch, c.inputs, c.height, c.width}, wave);
@@ -84,7 +84,7 @@ TEST(ReferenceConvolution, SumsFloats) {
     }
 }
 
-TEST(ReferenceConvolution, SumsBytesByChannelWithEveryBorder) {
+TEST(Convolution, SumsBytesByChannelWithEveryBorder) {
     for (const Case& c : kCases)
         for (const std::uint32_t border : {kBorderConstant, kBorderReflect, kBorderSymmetric, kBorderReplicate}) {
             SCOPED_TRACE(std::string(c.name) + ", border " + std::to_string(border));
@@ -131,7 +131,7 @@ TEST(ReferenceConvolution, SumsBytesByChannelWithEveryBorder) {
         }
 }
 
-TEST(ReferenceConvolution, RefusesWhatDoesNotFit) {
+TEST(Convolution, RefusesWhatDoesNotFit) {
     const auto code = [](auto spoil) {
         OneLayer layer(KelN_OpType::Conv);
         set(layer.parameters<KelN_ConvLayer>(), kCases[0]);
