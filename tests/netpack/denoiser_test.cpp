@@ -5,11 +5,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <sstream>
 
 #include "base/mat.h"
 #include "engine/one_layer.h"
 #include "netpack/packer.h"
-#include "netrun/net_run.h"
+#include "netrun/quantise.h"
 #include "qnnhtp/network.h"
 #include "qnnhtp/qnnhtp.h"
 #include "quietnet/networks.h"
@@ -127,10 +128,10 @@ private:
     std::vector<std::int64_t> channels_;
 };
 
-// Interleaved, on the network's curve.
-std::vector<std::uint16_t> noisy_tile() {
+// One frame of a scene, interleaved, on the network's curve.
+std::vector<std::uint16_t> shoot(const sim::Scene& scene, float noise = 1) {
     sim::CaptureSettings settings = sim::burst(1, true);
-    const sim::Scene scene = sim::street_scene(2 * kSide, 2 * kSide).dimmed(0.125f);
+    settings.noise = noise;
     sim::SimulatedCapture capture(scene, settings);
     const _tag_RAWImage frame = capture.records()[0];
     const TransferTable curve(1, 14, 16);
@@ -141,6 +142,21 @@ std::vector<std::uint16_t> noisy_tile() {
             tile[static_cast<std::size_t>((y / 2 * kSide + x / 2) * 4 + y % 2 * 2 + x % 2)] =
                 curve.to_curve(samples.at<std::uint16_t>(y, x));
     return tile;
+}
+
+// The tile's planes one after the other, from 0 to 1.
+Array as_input(const std::vector<std::uint16_t>& tile) {
+    Array input{{1, kPlanes, kSide, kSide}, onnx::TensorProto::FLOAT, std::vector<double>(tile.size())};
+    const std::size_t plane = kSide * kSide;
+    for (std::size_t i = 0; i < tile.size(); ++i) input.values[i % 4 * plane + i / 4] = tile[i] / 65535.0;
+    return input;
+}
+
+Array denoise(const PackedNet& packed, const Array& input) {
+    NetRun net(packed);
+    net.set_input(0, input);
+    net.run();
+    return net.output(0);
 }
 
 std::vector<std::uint16_t> run_on_tensor_processor(std::vector<std::uint16_t> tile) {
@@ -160,19 +176,43 @@ std::vector<std::uint16_t> run_on_tensor_processor(std::vector<std::uint16_t> ti
     return result;
 }
 
-TEST(Denoiser, GivesWhatTheTensorProcessorGives) {
-    const std::vector<std::uint16_t> tile = noisy_tile();
-    Array input{{1, kPlanes, kSide, kSide}, onnx::TensorProto::FLOAT, std::vector<double>(tile.size())};
-    const std::size_t plane = kSide * kSide;
-    for (std::size_t i = 0; i < tile.size(); ++i) input.values[i % 4 * plane + i / 4] = tile[i] / 65535.0;
+sim::Scene street() { return sim::street_scene(2 * kSide, 2 * kSide).dimmed(0.125f); }
 
+// In decibels, for values up to 1.
+double quality(const Array& picture, const Array& truth) {
+    double sum = 0;
+    for (std::size_t i = 0; i < truth.values.size(); ++i)
+        sum += std::pow(std::clamp(picture.values[i], 0., 1.) - truth.values[i], 2);
+    return -10 * std::log10(sum / static_cast<double>(truth.values.size()));
+}
+
+TEST(Denoiser, LosesLittleInBytes) {
+    const Exporter exporter(quietnet_network(11), kSide);
+    const PackedNet floats = pack(Graph(exporter.model(), {}), {});
+    // Calibrated on other scenes than it is judged on.
+    std::vector<Range> ranges;
+    for (const float light : {1.f, 0.125f}) {
+        NetRun net(floats);
+        net.set_input(0, as_input(shoot(sim::room_scene(2 * kSide, 2 * kSide).dimmed(light))));
+        net.measure(ranges);
+    }
+    const PackedNet bytes = quantise(floats, ranges);
+    const Array input = as_input(shoot(street())), truth = as_input(shoot(street(), 0));
+    const double before = quality(input, truth), in_floats = quality(denoise(floats, input), truth);
+    const double in_bytes = quality(denoise(bytes, input), truth);
+    std::ostringstream all;
+    all << before << ", " << in_floats << ", " << in_bytes;
+    RecordProperty("decibels", all.str());
+    EXPECT_GT(in_floats, before + 3);
+    EXPECT_GT(in_bytes, in_floats - 0.5) << "noisy " << before << ", floats " << in_floats;
+}
+
+TEST(Denoiser, GivesWhatTheTensorProcessorGives) {
+    const std::vector<std::uint16_t> tile = shoot(street());
+    const std::size_t plane = kSide * kSide;
     // Packed for larger tiles than it gets.
     const Exporter exporter(quietnet_network(11), kSide * 3 / 2);
-    const PackedNet packed = pack(Graph(exporter.model(), {}), {});
-    NetRun net(packed);
-    net.set_input(0, input);
-    net.run();
-    const Array result = net.output(0);
+    const Array result = denoise(pack(Graph(exporter.model(), {}), {}), as_input(tile));
 
     const std::vector<std::uint16_t> expected = run_on_tensor_processor(tile);
     double largest = 0;

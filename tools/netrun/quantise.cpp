@@ -7,33 +7,17 @@
 
 #include "engine/core/catalogue.h"
 #include "engine/core/net.h"
-#include "engine/cpu/convolution/weight_orders.h"
 #include "engine/layers/arrangement.h"
 #include "engine/layers/convolution.h"
 #include "engine/layers/elementwise.h"
 #include "engine/layers/resampling.h"
 #include "netpack/fixed_point.h"
+#include "netrun/byte_weights.h"
 
 namespace nyxe::tools {
 namespace {
 
 using Op = KelN_OpType;
-
-struct Scale {
-    float step = 1;
-    std::int32_t zero = 0;
-
-    // 0 has to be exact, because pads and activations are made of it.
-    explicit Scale(Range range) {
-        range = {std::min(range.low, 0.f), std::max(range.high, 0.f)};
-        if (range.high == range.low) return;
-        step = (range.high - range.low) / 255;
-        zero = static_cast<std::int32_t>(std::lround(-range.low / step));
-    }
-    std::uint8_t operator()(double value) const {
-        return static_cast<std::uint8_t>(std::clamp(std::nearbyint(value / step) + zero, 0., 255.));
-    }
-};
 
 // Layers that only move bytes or choose among them; their output keeps the input's scale.
 bool keeps_scale(Op type) {
@@ -157,6 +141,7 @@ private:
         if (call.inputs() != 1) return false;
         const FixedPoint factor = add_factors(call, layer, conv.has_bias != 0, true);
         conv.has_bias = 1;
+        conv.per_channel = 1;
         conv.multiplier = factor.multiplier;
         conv.shift = static_cast<std::uint8_t>(factor.shift);
         const std::int32_t pad = bytes(call.input()).zero_point;
@@ -164,50 +149,37 @@ private:
         return true;
     }
 
-    // The layer's weights as they were before the writer put them in another order.
-    static std::vector<float> plain_weights(const LayerCall& call, Shape& shape) {
-        const KelN_Tensor& source = call.constant(0);
-        std::copy_n(source.shape, 5, shape.begin());
-        const std::size_t size = tensor_bytes(source) / sizeof(float);
-        const float* weights = call.constant_data<float>(0, size);
-        if (source.layout != kTransformedBlocks) return {weights, weights + size};
-        const std::uint32_t inputs = call.input().shape[kC], outputs = call.output().shape[kC];
-        shape = {outputs, inputs, 3, 3, 1};
-        std::vector<float> plain(std::size_t{9} * inputs * outputs);
-        const auto room = static_cast<int>((inputs + 3) / 4 * 4);
-        restore_kernels({2, room, static_cast<int>(inputs), static_cast<int>(outputs)}, weights, 0, plain.data());
-        return plain;
-    }
-
     // Weights as bytes, the bias in steps of the sums. Convolutions take input bytes as they are, so that their bias
-    // also carries the input's zero point.
-    FixedPoint add_factors(const LayerCall& call, std::uint32_t layer, bool has_bias, bool carries_zero) {
-        TensorForm form;
-        const std::vector<float> weights = plain_weights(call, form.shape);
-        const std::size_t size = weights.size();
-        const float most = *std::max_element(weights.begin(), weights.end(),
-                                             [](float a, float b) { return std::abs(a) < std::abs(b); });
-        const Scale scale({-std::abs(most), std::abs(most)}); // the processor is fastest with a zero point of 128
-        form = {form.shape, kU8, kPlanar, scale.step, scale.zero};
-        std::vector<std::uint8_t> rounded(size);
-        std::transform(weights.begin(), weights.end(), rounded.begin(), scale);
-        writer_.constant(layer, form, rounded.data());
+    // also carries the input's zero point, and have factors of their own for each output.
+    FixedPoint add_factors(const LayerCall& call, std::uint32_t layer, bool has_bias, bool is_convolution) {
+        const bool flat = find_layer_class(call)->type == Op::InnerProduct;
+        const std::uint32_t outputs = flat ? call.constant(0).shape[kN] : call.output().shape[kC];
+        const ByteWeights weights(call, outputs, is_convolution);
+        writer_.constant(layer, {weights.shape, kU8, kPlanar, weights.steps[0], ByteWeights::kZero},
+                         weights.values.data());
 
         const KelN_Tensor& in = bytes(call.input());
-        const double step = double{in.scale} * scale.step;
-        const bool flat = find_layer_class(call)->type == Op::InnerProduct;
-        const std::size_t outputs = flat ? form.shape[kN] : call.output().shape[kC];
         const float* bias = has_bias ? call.constant_data<float>(1, outputs) : nullptr;
-        std::vector<std::int32_t> sums(outputs);
-        for (std::size_t o = 0; o < outputs; ++o) {
-            double sum = bias != nullptr ? bias[o] / step : 0;
-            for (std::size_t i = o * (size / outputs); carries_zero && i < (o + 1) * (size / outputs); ++i)
-                sum -= in.zero_point * (rounded[i] - scale.zero);
-            sums[o] = static_cast<std::int32_t>(std::lround(sum));
+        std::vector<std::int32_t> sums, multipliers, shifts;
+        for (std::uint32_t o = 0; o < outputs; ++o) {
+            const double step = double{in.scale} * weights.steps[o];
+            const double sum = bias != nullptr ? bias[o] / step : 0;
+            sums.push_back(static_cast<std::int32_t>(std::lround(sum)));
+            if (is_convolution) sums.back() -= in.zero_point * weights.sum(o);
+            const FixedPoint factor(step / bytes(call.output()).scale);
+            multipliers.push_back(factor.multiplier);
+            shifts.push_back(static_cast<std::int32_t>(factor.shift));
         }
-        if (bias != nullptr || carries_zero)
-            writer_.constant(layer, {{static_cast<std::uint32_t>(outputs), 1, 1, 1, 1}, kI32}, sums.data());
-        return FixedPoint(step / bytes(call.output()).scale);
+        const auto add = [&](const std::vector<std::int32_t>& values) {
+            writer_.constant(layer, {{outputs, 1, 1, 1, 1}, kI32}, values.data());
+        };
+        if (bias != nullptr || is_convolution) add(sums);
+        if (is_convolution) {
+            add(multipliers);
+            add(shifts);
+            add(std::vector<std::int32_t>(outputs, ByteWeights::kZero));
+        }
+        return FixedPoint(double{in.scale} * weights.steps[0] / bytes(call.output()).scale);
     }
 
     bool convert_eltwise(const LayerCall& call, std::uint32_t layer) {

@@ -189,6 +189,7 @@ void NetWriter::create_environments() {
     for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
         if (net_->device->operations->create_environment(*net_->device, *net_, call.offset) != kNetOk)
             throw MissingOperator("the engine has no operator for the layer " + layer_name(*net_, call.offset));
+        name_factors(call);
         return kNetOk;
     });
 }

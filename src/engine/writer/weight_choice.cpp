@@ -5,6 +5,7 @@
 #include "engine/core/catalogue.h"
 #include "engine/core/net.h"
 #include "engine/cpu/convolution/cached.h"
+#include "engine/cpu/convolution/convolution.h"
 #include "engine/layers/convolution.h"
 #include "engine/writer/weight_packing.h"
 
@@ -65,6 +66,15 @@ std::uint64_t shared_scratch(KelN_Net& net) {
         return kNetOk;
     });
     return most;
+}
+
+void name_factors(const LayerCall& call) {
+    if (find_layer_class(call)->type != KelN_OpType::Conv || call.layer<KelN_ConvLayer>().per_channel == 0 ||
+        call.constants() < 4)
+        return;
+    auto& environment = call.net.at<KelN_ConvOpEnv>(call.layer().environment);
+    environment.multipliers = call.net.offset_of(&call.constant(2));
+    environment.shifts = call.net.offset_of(&call.constant(3));
 }
 
 } // namespace nyxe

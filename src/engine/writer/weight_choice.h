@@ -17,4 +17,7 @@ std::vector<std::uint8_t> arrange(const LayerCall& call, std::uint32_t order, co
 // Bytes of the one scratch tensor that the net's cached convolutions share; 0: it has none.
 std::uint64_t shared_scratch(KelN_Net& net);
 
+// A convolution that is quantised by channel has its multipliers and shifts behind the bias. Its environment says so.
+void name_factors(const LayerCall& call);
+
 } // namespace nyxe

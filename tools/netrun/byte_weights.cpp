@@ -1,0 +1,60 @@
+#include "netrun/byte_weights.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "engine/cpu/convolution/weight_orders.h"
+
+namespace nyxe::tools {
+namespace {
+
+// The layer's weights as they were before the writer put them in another order.
+std::vector<float> plain_weights(const LayerCall& call, Shape& shape) {
+    const KelN_Tensor& source = call.constant(0);
+    std::copy_n(source.shape, 5, shape.begin());
+    const std::size_t size = tensor_bytes(source) / sizeof(float);
+    const float* weights = call.constant_data<float>(0, size);
+    if (source.layout != kTransformedBlocks) return {weights, weights + size};
+    const std::uint32_t inputs = call.input().shape[kC], outputs = call.output().shape[kC];
+    shape = {outputs, inputs, 3, 3, 1};
+    std::vector<float> plain(std::size_t{9} * inputs * outputs);
+    const auto room = static_cast<int>((inputs + 3) / 4 * 4);
+    restore_kernels({2, room, static_cast<int>(inputs), static_cast<int>(outputs)}, weights, 0, plain.data());
+    return plain;
+}
+
+} // namespace
+
+Scale::Scale(Range range) {
+    range = {std::min(range.low, 0.f), std::max(range.high, 0.f)};
+    if (range.high == range.low) return;
+    step = (range.high - range.low) / 255;
+    zero = static_cast<std::int32_t>(std::lround(-range.low / step));
+}
+
+std::uint8_t Scale::operator()(double value) const {
+    return static_cast<std::uint8_t>(std::clamp(std::nearbyint(value / step) + zero, 0., 255.));
+}
+
+ByteWeights::ByteWeights(const LayerCall& call, std::size_t outputs, bool by_output) {
+    const std::vector<float> weights = plain_weights(call, shape);
+    const std::size_t part = by_output ? weights.size() / outputs : weights.size();
+    for (auto first = weights.begin(); first != weights.end(); first += static_cast<std::ptrdiff_t>(part)) {
+        const auto last = first + static_cast<std::ptrdiff_t>(part);
+        const float most = std::accumulate(first, last, 0.f, [](float a, float b) { return std::max(a, std::abs(b)); });
+        const Scale scale({-most, most});
+        std::transform(first, last, std::back_inserter(values),
+                       [&](float weight) { return most > 0 ? scale(weight) : std::uint8_t{kZero}; });
+        steps.push_back(scale.step);
+    }
+    steps.resize(outputs, steps.front());
+}
+
+std::int32_t ByteWeights::sum(std::size_t output) const {
+    const auto part = static_cast<std::ptrdiff_t>(values.size() / steps.size());
+    const auto first = values.begin() + part * static_cast<std::ptrdiff_t>(output);
+    return std::accumulate(first, first + part, 0) - kZero * static_cast<std::int32_t>(part);
+}
+
+} // namespace nyxe::tools
