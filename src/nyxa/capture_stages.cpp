@@ -95,6 +95,7 @@ void CaptureRun::align() {
     std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(set_.hdr_frames, set_.tuning);
     if (!exposures) return;
     People people = find_people(*exposures, param_.faceInfo, set_.tuning);
+    record_.portrait = people.mask;
     GhostMasks masks = calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
     bracket_ = {std::move(*exposures), std::move(people), std::move(masks)};
     param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);

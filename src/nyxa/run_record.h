@@ -3,6 +3,8 @@
 
 #include <vector>
 
+#include <opencv2/core.hpp>
+
 namespace nyxe {
 
 enum class Ending {
@@ -20,6 +22,7 @@ struct StageTime {
 struct RunRecord {
     Ending ending = Ending::kNoPicture;
     int reference = -1;            // the frame that the picture stands on, counted in capture order from 0
+    cv::Mat portrait;              // the mask of people that the run used, small; empty without faces
     std::vector<StageTime> stages; // in the order in which they ran
     double milliseconds = 0;       // of the whole run
 };

@@ -4,11 +4,19 @@
 
 #include "partis/partis.h"
 
+// Laid into the library by network_data.S.
+extern "C" {
+extern const std::uint8_t partis_portrait_model[];
+extern const std::uint8_t partis_portrait_model_end[];
+extern const std::uint8_t partis_portrait_weights[];
+extern const std::uint8_t partis_portrait_weights_end[];
+}
+
 namespace nyxe {
 
 namespace {
 
-// Finds people in the middle distance as well as faces near by.
+// Finds people near by, from the waist up.
 PARTIS_ModelDesc PARTIS_ModelDesc23() {
     PARTIS_ModelDesc model;
     model.modelType = 0;
@@ -20,6 +28,8 @@ PARTIS_ModelDesc PARTIS_ModelDesc23() {
     PARTIS_TensorDesc output;
     output.channels = model.outputChannels;
     PARTIS_NetDesc net;
+    net.model = {partis_portrait_model, partis_portrait_model_end};
+    net.weights = {partis_portrait_weights, partis_portrait_weights_end};
     net.inputs = {input};
     net.outputs = {output};
     model.netDescs = {net};

@@ -93,6 +93,10 @@ void write_results(const Options& options, std::vector<Shot>& shots, double memo
     correct_single_frame(single, capture.lens_shading());
     write_png(options.out / "single-frame.png", develop(as_mat(single), capture.depth, capture.bayer, single.awb_gain));
 
+    const std::filesystem::path portrait = options.out / "portrait-mask.png";
+    std::filesystem::remove(portrait); // of an earlier capture
+    if (!shot.record.portrait.empty()) write_png(portrait, shot.record.portrait);
+
     const nlohmann::ordered_json json = {{"result", shot.result},
                                          {"ended", name(shot.record.ending)},
                                          {"rect", {shot.rect.left, shot.rect.top, shot.rect.right, shot.rect.bottom}},

@@ -120,12 +120,15 @@ class Graph:
                   group=len(kernel) if depthwise else 1)
 
     def deconvolution(self, inputs, output, side):
-        """Every pixel becomes four. The score of a person stands against a background that always scores 0."""
-        kernel, bias = self.constants[inputs[1]].transpose(3, 0, 1, 2), self.constants[inputs[2]]
-        kernel, bias = np.concatenate([0 * kernel, kernel], 1), np.concatenate([0 * bias, bias])
-        self.node("ConvTranspose",
-                  [inputs[0], self.weight(f"kernel-{output}", kernel), self.weight(f"bias-{output}", bias)],
-                  output, 2 * side, kernel_shape=[2, 2], strides=[2, 2], pads=[0, 0, 0, 0])
+        """Every pixel becomes four: four channels, laid side by side. The score of a person stands against a background
+        that always scores 0."""
+        kernel, bias = self.constants[inputs[1]], self.constants[inputs[2]]
+        people = kernel.reshape(4, -1, 1, 1)
+        kernel, bias = np.concatenate([0 * people, people]), np.repeat([0, bias[0]], 4)
+        quarters = f"quarters-{output}"
+        self.node("Conv", [inputs[0], self.weight(f"kernel-{output}", kernel), self.weight(f"bias-{output}", bias)],
+                  quarters, side, kernel_shape=[1, 1])
+        self.node("DepthToSpace", [quarters], output, 2 * side, blocksize=2, mode="CRD")
 
     def model(self):
         def tensor(name, channels):

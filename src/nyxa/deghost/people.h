@@ -12,7 +12,7 @@ namespace nyxe {
 
 struct People {
     bool any = false;
-    cv::Mat mask; // 0..255 with soft edges, thumbnail size; empty when nobody was found
+    cv::Mat mask; // 0..255 with soft edges, thumbnail size; empty without faces
     FaceLight light;
 };
 

@@ -1,14 +1,84 @@
 #include "nyxa/deghost/portrait_mask.h"
 
+#include <opencv2/imgproc.hpp>
+
+#include "base/buffer.h"
 #include "base/log.h"
-#include "base/result.h"
+#include "base/mat.h"
+#include "kinetta/images.h"
+#include "kinetta/turn.h"
+#include "partis/partis.h"
 
 namespace nyxe {
 
-int get_portrait_mask(const cv::Mat& thumb, const faceInfo&, cv::Mat&) {
+namespace {
+
+constexpr std::size_t kWorkingMemory = 30 << 20;
+
+// The segmentation with its memory, for one picture: starting it costs a hundredth of a run.
+class Segmentation {
+public:
+    Segmentation()
+        : memory_(kWorkingMemory),
+          manager_(memory_ ? OstMemMgrCreate(memory_.data(), static_cast<std::int64_t>(memory_.size())) : nullptr) {}
+    Segmentation(const Segmentation&) = delete;
+    ~Segmentation() {
+        PARTIS_Uninit(&engine_);
+        if (manager_ != nullptr) OstMemMgrDestroy(manager_);
+    }
+
+    // The people in a picture that is turned upright by `angle` degrees clockwise. The mask stays turned.
+    int find(const cv::Mat& picture, std::uint32_t angle, cv::Mat& mask) {
+        if (manager_ == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
+        int result = step("PARTIS_Init", [&] { return PARTIS_Init(manager_, kPartisPortraitModel, &engine_); });
+        if (result != 0) return result;
+        std::uint32_t width = 0, height = 0, classes = 0;
+        result = step("PARTIS_GetSegWHC", [&] { return PARTIS_GetSegWHC(engine_, &width, &height, &classes); });
+        if (result != 0) return result;
+        cv::Mat input(static_cast<int>(height), static_cast<int>(width), CV_8UC3);
+        mask.create(input.size(), CV_8UC1);
+        const OvlxImage source = {
+            kPixelsBgr, picture.cols, picture.rows, {picture.data}, {static_cast<std::int32_t>(picture.step)}};
+        result = step("PARTIS_PreProcess",
+                      [&] { return PARTIS_PreProcess(engine_, &source, nullptr, angle, input.data, 0); });
+        if (result != 0) return result;
+        return step("PARTIS_DoSegment_SoftMaskOut",
+                    [&] { return PARTIS_DoSegment_SoftMaskOut(engine_, input.data, mask.data); });
+    }
+
+private:
+    template <class Call> static int step(const char* name, Call&& call) {
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "%s begin", name);
+        const int result = call();
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "%s end and ret %d", name, result);
+        return result;
+    }
+
+    Buffer<std::uint8_t> memory_;
+    void* manager_;
+    PARTIS_Engine* engine_ = nullptr;
+};
+
+// Back to how the picture lies.
+cv::Mat rotate_mask(const cv::Mat& mask, int angle) {
+    if (angle != 90 && angle != 180 && angle != 270) return mask;
+    cv::Mat turned(angle == 180 ? mask.size() : cv::Size(mask.rows, mask.cols), CV_8UC1);
+    turn(360 - angle, view_of<const std::uint8_t>(mask), view_of<std::uint8_t>(turned));
+    return turned;
+}
+
+} // namespace
+
+int get_portrait_mask(const cv::Mat& thumb, const faceInfo& faces, cv::Mat& mask) {
     QV_ASSERT(thumb.type() == CV_8UC3);
-    PRAX_qv::logPrint(PRAX_qv::kDebug, "no person segmentation in this build");
-    return kUnavailable;
+    PARTIS_VersionInfo version;
+    PARTIS_GetVersion(&version);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "PARTIS_Version:%s", version.version);
+    cv::Mat found;
+    const int result = Segmentation().find(thumb, static_cast<std::uint32_t>(faces.rotation[0]), found);
+    if (result != 0) return result;
+    cv::resize(rotate_mask(found, faces.rotation[0]), mask, thumb.size(), 0, 0, cv::INTER_LINEAR);
+    return KEL_NYXE_OK;
 }
 
 } // namespace nyxe
