@@ -1,8 +1,12 @@
 #include "nyxa/deghost/portrait_mask.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include <opencv2/imgproc.hpp>
 
 #include "base/buffer.h"
+#include "base/convert.h"
 #include "base/log.h"
 #include "base/mat.h"
 #include "kinetta/images.h"
@@ -39,8 +43,9 @@ public:
         mask.create(input.size(), CV_8UC1);
         const OvlxImage source = {
             kPixelsBgr, picture.cols, picture.rows, {picture.data}, {static_cast<std::int32_t>(picture.step)}};
+        constexpr std::uint8_t kMeans = 1; // of areas: they leave the least noise
         result = step("PARTIS_PreProcess",
-                      [&] { return PARTIS_PreProcess(engine_, &source, nullptr, angle, input.data, 0); });
+                      [&] { return PARTIS_PreProcess(engine_, &source, nullptr, angle, input.data, kMeans); });
         if (result != 0) return result;
         return step("PARTIS_DoSegment_SoftMaskOut",
                     [&] { return PARTIS_DoSegment_SoftMaskOut(engine_, input.data, mask.data); });
@@ -59,6 +64,20 @@ private:
     PARTIS_Engine* engine_ = nullptr;
 };
 
+// The network knows photographs by day. A night is brought to their brightness, or it loses the people in it.
+cv::Mat brighten(const cv::Mat& picture) {
+    constexpr double kDaylight = 0.25; // mean of all samples, 1 = white
+    const cv::Scalar means = cv::mean(picture);
+    const double mean = std::max((means[0] + means[1] + means[2]) / (3 * 255), 1.0 / 255);
+    if (mean >= kDaylight) return picture;
+    const double power = std::log(kDaylight) / std::log(mean);
+    cv::Mat curve(1, 256, CV_8UC1);
+    for (int i = 0; i < 256; ++i) curve.at<std::uint8_t>(i) = truncate<std::uint8_t>(255 * std::pow(i / 255.0, power));
+    cv::Mat bright;
+    cv::LUT(picture, curve, bright);
+    return bright;
+}
+
 // Back to how the picture lies.
 cv::Mat rotate_mask(const cv::Mat& mask, int angle) {
     if (angle != 90 && angle != 180 && angle != 270) return mask;
@@ -75,7 +94,7 @@ int get_portrait_mask(const cv::Mat& thumb, const faceInfo& faces, cv::Mat& mask
     PARTIS_GetVersion(&version);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "PARTIS_Version:%s", version.version);
     cv::Mat found;
-    const int result = Segmentation().find(thumb, static_cast<std::uint32_t>(faces.rotation[0]), found);
+    const int result = Segmentation().find(brighten(thumb), static_cast<std::uint32_t>(faces.rotation[0]), found);
     if (result != 0) return result;
     cv::resize(rotate_mask(found, faces.rotation[0]), mask, thumb.size(), 0, 0, cv::INTER_LINEAR);
     return KEL_NYXE_OK;
