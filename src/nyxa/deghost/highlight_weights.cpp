@@ -44,11 +44,13 @@ void give_all_to(std::vector<cv::Mat>& weights, std::size_t exposure, const cv::
 
 // Everything that moved comes from the reference, lamps too: one exposure shows each of them once and whole. Clipped as
 // they are there, the blend gives them their brightness back.
-void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, std::vector<cv::Mat>& weights) {
+void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, const cv::Mat& brightest,
+                   std::vector<cv::Mat>& weights) {
     const std::size_t reference = weights.size() - 1;
     PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", cv::countNonZero(masks.bright_ghosts));
     give_all_to(weights, reference, masks.ghosts != 0);
-    if (!portrait.empty()) give_all_to(weights, reference, portrait >= kSolidPortrait);
+    // So do people, but not burnt out: there the darker exposures still have their colours.
+    if (!portrait.empty()) give_all_to(weights, reference, (portrait >= kSolidPortrait) & unclipped(brightest));
 }
 
 // Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter.
@@ -77,7 +79,7 @@ std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& expo
         weights.push_back(unclipped(exposure.brightest));
         if (weights.size() > 1) soften_rim(exposure.brightest, weights.back());
     }
-    settle_ghosts(masks, portrait, weights);
+    settle_ghosts(masks, portrait, exposures.back().brightest, weights);
     for (std::size_t i = 1; i < weights.size(); ++i) {
         weights[i].convertTo(weights[i], CV_8U, 0.5, 0.01); // 255 becomes 128
         cv::boxFilter(weights[i], weights[i], CV_8U, {9, 9});
