@@ -1,6 +1,7 @@
 // Convolution layers against sums written out here.
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cmath>
 
 #include "engine/layers/convolution.h"
@@ -20,7 +21,7 @@ constexpr Case kCases[] = {
     {"3x3 with pads", 2, 3, 10, 13, 5, 1, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1},
     {"uneven kernel, stride and pads", 1, 4, 11, 9, 6, 2, 2, 4, 2, 3, 1, 1, 0, 2, 3, 1},
     {"dilated", 1, 2, 13, 15, 3, 1, 3, 2, 1, 2, 3, 5, 2, 0, 1, 4},
-    {"depthwise", 2, 5, 7, 10, 5, 5, 5, 5, 1, 1, 1, 1, 2, 2, 2, 2},
+    {"depthwise", 2, 5, 7, 18, 5, 5, 5, 5, 1, 1, 1, 1, 2, 2, 2, 2},
     {"one point", 1, 50, 1, 1, 10, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0},
 };
 
@@ -129,6 +130,23 @@ TEST(Convolution, SumsBytesByChannelWithEveryBorder) {
                         ASSERT_EQ(out.data[place(out, c.batch - 1, o, y, x)], std::clamp(real, 0., 255.));
                     }
         }
+}
+
+// Sums have a fixed order and fixed roundings, whatever vectors the processor has.
+TEST(Convolution, GivesTheSameBitsOnEveryProcessor) {
+    const auto number = [](std::size_t i) { return static_cast<float>(i * 2654435761u >> 8 & 0xffff) / 3e4f - 1; };
+    std::uint64_t bits = 0xcbf29ce484222325;
+    for (const Case& c : kCases) {
+        OneLayer layer(KelN_OpType::Conv);
+        set(layer.parameters<KelN_ConvLayer>(), c);
+        const Values<float> out =
+            layer.input(Values<float>({c.batch, c.inputs, c.height, c.width}, number))
+                .constant(Values<float>({c.outputs, c.inputs / c.groups, c.kernel_h, c.kernel_w}, number))
+                .constant(Values<float>({c.outputs}, number))
+                .run();
+        for (const float value : out.data) bits = (bits ^ std::bit_cast<std::uint32_t>(value)) * 0x100000001b3;
+    }
+    EXPECT_EQ(bits, 6416636788359379796u);
 }
 
 TEST(Convolution, RefusesWhatDoesNotFit) {

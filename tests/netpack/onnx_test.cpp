@@ -1,6 +1,6 @@
 // ONNX's own tests: small models that others wrote, each with inputs and the outputs that they must give.
-// onnx_tests.txt names those that a layer of the engine expresses. A test runs as soon as netpack knows all its
-// operators.
+// onnx_tests.txt names those that a layer of the engine expresses. All run on the processor, and on the GPU all but
+// those of the operators that it does not have.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -36,6 +36,13 @@ bool feeds_all(const onnx::GraphProto& graph) {
     return operators.count(graph.node(graph.node_size() - 1).op_type()) != 0;
 }
 
+// Pooling lacks places of the maxima there, and inputs lack bytes.
+bool gpu_lacks(const std::string& message) {
+    constexpr const char* kLayers[] = {"HardSigmoid", "Input", "Pooling", "Pooling3D", "Unpooling"};
+    return std::any_of(std::begin(kLayers), std::end(kLayers),
+                       [&](const char* layer) { return message.ends_with(std::string(" ") + layer); });
+}
+
 struct Listed {
     std::string test;
     std::uint32_t runner;
@@ -47,9 +54,6 @@ class OnnxTest : public ::testing::TestWithParam<Listed> {};
 TEST_P(OnnxTest, GivesTheExpectedOutputs) {
     const std::string folder = ONNX_TESTS + GetParam().test;
     const onnx::ModelProto model = read_model(folder);
-    for (const auto& node : model.graph().node())
-        if (node.op_type() != "Constant" && find_operator(node.op_type()) == nullptr)
-            GTEST_SKIP() << "netpack does not know " << node.op_type();
 
     const std::string data = folder + "/test_data_set_0/";
     std::map<std::string, Array> constants;
@@ -70,7 +74,8 @@ TEST_P(OnnxTest, GivesTheExpectedOutputs) {
     try {
         packed = pack(Graph(model, constants), {GetParam().runner});
     } catch (const MissingOperator& error) {
-        GTEST_SKIP() << error.what();
+        if (GetParam().runner == kRunnerOpenCl && gpu_lacks(error.what())) GTEST_SKIP() << error.what();
+        throw;
     }
     NetRun net(packed);
     for (std::size_t i = 0; i < inputs.size(); ++i) net.set_input(i, inputs[i]);
