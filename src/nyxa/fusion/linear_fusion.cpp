@@ -9,7 +9,7 @@
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/fusion/ghost_weights.h"
-#include "nyxa/fusion/single_raw_hdr.h"
+#include "nyxa/tone/single_raw_hdr.h"
 #include "nyxa/tone/tone_choice.h"
 #include "raw/raw_scale.h"
 #include "raw/wavelet_denoise.h"

@@ -5,11 +5,11 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/fast_log.h"
 #include "base/monotone_curve.h"
 #include "base/parallel.h"
-#include "nyxa/fusion/exposure_weights.h"
-#include "nyxa/fusion/fast_log.h"
-#include "nyxa/fusion/synthetic_exposures.h"
+#include "nyxa/blend/exposure_weights.h"
+#include "nyxa/blend/synthetic_exposures.h"
 
 namespace nyxe {
 

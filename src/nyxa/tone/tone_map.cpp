@@ -8,11 +8,11 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/enlarged_rows.h"
+#include "base/fast_log.h"
 #include "base/guided_filter.h"
 #include "base/parallel.h"
 #include "base/tone_tables.h"
-#include "nyxa/fusion/fast_log.h"
-#include "nyxa/fusion/wide_frame.h"
+#include "nyxa/tone/wide_frame.h"
 
 namespace nyxe {
 

@@ -6,7 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "nyxa/fusion/bracket.h"
-#include "nyxa/fusion/single_raw_hdr.h"
+#include "nyxa/tone/single_raw_hdr.h"
 
 namespace nyxe {
 

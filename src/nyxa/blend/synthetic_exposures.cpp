@@ -1,4 +1,4 @@
-#include "nyxa/fusion/synthetic_exposures.h"
+#include "nyxa/blend/synthetic_exposures.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,11 +5,11 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/parallel.h"
-#include "nyxa/fusion/exposure_weights.h"
-#include "nyxa/fusion/laplacian_blending.h"
-#include "nyxa/fusion/level_correction.h"
-#include "nyxa/fusion/pyramid_blend.h"
-#include "nyxa/fusion/synthetic_exposures.h"
+#include "nyxa/blend/exposure_weights.h"
+#include "nyxa/blend/laplacian_blending.h"
+#include "nyxa/blend/level_correction.h"
+#include "nyxa/blend/pyramid_blend.h"
+#include "nyxa/blend/synthetic_exposures.h"
 #include "nyxa/tone/equalise.h"
 
 namespace nyxe {

@@ -1,4 +1,4 @@
-#include "nyxa/fusion/laplacian_blending.h"
+#include "nyxa/blend/laplacian_blending.h"
 
 #include <algorithm>
 #include <functional>
@@ -7,8 +7,8 @@
 
 #include "base/log.h"
 #include "base/parallel.h"
-#include "nyxa/fusion/level_correction.h"
-#include "nyxa/fusion/pyramid_blend.h"
+#include "nyxa/blend/level_correction.h"
+#include "nyxa/blend/pyramid_blend.h"
 
 namespace nyxe {
 

@@ -1,4 +1,4 @@
-#include "nyxa/fusion/pyramid_blend.h"
+#include "nyxa/blend/pyramid_blend.h"
 
 #include <algorithm>
 

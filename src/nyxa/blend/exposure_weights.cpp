@@ -1,4 +1,4 @@
-#include "nyxa/fusion/exposure_weights.h"
+#include "nyxa/blend/exposure_weights.h"
 
 #include <algorithm>
 #include <cmath>

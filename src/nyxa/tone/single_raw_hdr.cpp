@@ -1,4 +1,4 @@
-#include "nyxa/fusion/single_raw_hdr.h"
+#include "nyxa/tone/single_raw_hdr.h"
 
 #include <algorithm>
 #include <array>
@@ -10,15 +10,15 @@
 #include "base/enlarged_rows.h"
 #include "base/log.h"
 #include "base/parallel.h"
-#include "nyxa/fusion/exposure_weights.h"
-#include "nyxa/fusion/laplacian_blending.h"
-#include "nyxa/fusion/synthetic_exposures.h"
-#include "nyxa/fusion/wide_frame.h"
+#include "nyxa/blend/exposure_weights.h"
+#include "nyxa/blend/laplacian_blending.h"
+#include "nyxa/blend/synthetic_exposures.h"
 #include "nyxa/tone/equalise.h"
 #include "nyxa/tone/even_tone.h"
 #include "nyxa/tone/local_tone.h"
 #include "nyxa/tone/spline_curve.h"
 #include "nyxa/tone/tone_map.h"
+#include "nyxa/tone/wide_frame.h"
 
 namespace nyxe {
 

@@ -1,4 +1,4 @@
-#include "nyxa/fusion/level_correction.h"
+#include "nyxa/blend/level_correction.h"
 
 #include <algorithm>
 #include <array>
