@@ -1,5 +1,5 @@
 // Operators of the neural engine on one core, on feature maps and camera pictures of real sizes, against a plain copy
-// of what they write.
+// of the larger side.
 #include <cstdio>
 #include <cstring>
 #include <functional>
@@ -58,8 +58,12 @@ void measure(const Work& work) {
 
     const KelN_OpEnvClass* environment = find_environment_class(call);
     const double taken = fastest([&] { environment->run(call); });
-    const auto* written = reinterpret_cast<const std::uint8_t*>(call.output().bound);
-    const double copy = fastest([&] { std::memcpy(result.data(), written, result.size()); });
+    // Whichever is larger of what it reads first and what it writes.
+    const KelN_Tensor &in = call.input(), &out = call.output();
+    const KelN_Tensor& larger = tensor_bytes(in) > tensor_bytes(out) ? in : out;
+    std::vector<std::uint8_t> copied(tensor_bytes(larger));
+    const double copy =
+        fastest([&] { std::memcpy(copied.data(), reinterpret_cast<const void*>(larger.bound), copied.size()); });
     std::printf("%-44s %8.2f ms %6.2f x a copy\n", work.name, taken, taken / copy);
     qubo_net_destroy(net);
 }
