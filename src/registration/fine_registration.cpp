@@ -4,7 +4,9 @@
 #include "registration/fine_registration.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <span>
 
 #include "base/parallel.h"
 
@@ -19,6 +21,8 @@ constexpr int kRounds = 3;                // of telling the tiles that went thei
 constexpr double kSettled = 0.02;         // pixels
 constexpr double kLeastVariance = 0.0025; // squared pixels: no tile is more exact than this
 
+constexpr double kMostLocalShift = 6; // pixels of level 0; what shifts further moves by itself
+
 // The variance of a slope that noise of variance 1 makes, as slopes are taken here.
 constexpr double kSlopeNoise = 12.0 / 64;
 
@@ -28,6 +32,8 @@ double median(std::vector<double> values) {
     std::nth_element(values.begin(), middle, values.end());
     return *middle;
 }
+
+cv::Point2d middle_of(cv::Point tile) { return cv::Point2d(tile * kTile) + cv::Point2d(1, 1) * (0.5 * (kTile + 1)); }
 
 cv::Mat halved(const cv::Mat& image) {
     cv::Mat half(image.rows / 2, image.cols / 2, CV_32FC1);
@@ -95,7 +101,7 @@ struct FineRegistration::Tile {
     double count = 0;
 
     // Only differences within the tile count: a frame may be a little brighter than the reference.
-    void set(const std::vector<Sums>& runs) {
+    void set(std::span<const Sums> runs) {
         double x = 0, y = 0, more = 0, more_squared = 0;
         for (const Sums& run : runs) {
             xx += run.xx;
@@ -119,86 +125,111 @@ struct FineRegistration::Tile {
     }
 };
 
+// A tile knows its shift well in the direction of its steepest slopes and less well across it.
+struct FineRegistration::Sight {
+    cv::Point2d direction;
+    double shift;    // in pixels along it
+    double variance; // of the shift; 0 when nothing is known
+};
+
+std::array<FineRegistration::Sight, 2> FineRegistration::look(const Tile& tile, double usual_misfit) {
+    // The slopes of the noise are no help.
+    const double noise = kSlopeNoise * tile.count;
+    const double mean = 0.5 * (tile.xx + tile.yy) - noise;
+    const double apart = std::hypot(0.5 * (tile.xx - tile.yy), tile.xy);
+    const double angle = 0.5 * std::atan2(2 * tile.xy, tile.xx - tile.yy);
+    const double misfit = std::max(tile.misfit, usual_misfit);
+    const auto sight = [&](double slopes, cv::Point2d direction) {
+        if (!(slopes >= 4 * noise / std::sqrt(tile.count) && slopes > 0)) return Sight{direction, 0, 0};
+        return Sight{direction, (direction.x * tile.x_more + direction.y * tile.y_more) / slopes,
+                     misfit * (slopes + noise) / (slopes * slopes) + kLeastVariance};
+    };
+    return {sight(mean + apart, {std::cos(angle), std::sin(angle)}),
+            sight(mean - apart, {-std::sin(angle), std::cos(angle)})};
+}
+
+double FineRegistration::usual_misfit(const std::vector<Tile>& tiles) {
+    std::vector<double> misfits;
+    for (const Tile& tile : tiles)
+        if (tile.count > 0) misfits.push_back(tile.misfit);
+    return std::max(median(std::move(misfits)), 1.0);
+}
+
 FineRegistration::FineRegistration(NoisePyramid reference)
     : reference_(std::move(reference)), plane_(reference_[0].size()) {}
 
-std::vector<FineRegistration::Tile> FineRegistration::compare(int level, const cv::Mat& frame,
-                                                              const Motion& motion) const {
+cv::Size FineRegistration::tiles(int level) const {
     const cv::Mat& image = reference_[static_cast<std::size_t>(level)];
-    const int cols = (image.cols - 2) / kTile;
-    const int rows = (image.rows - 2) / kTile;
+    return {std::max((image.cols - 2) / kTile, 0), std::max((image.rows - 2) / kTile, 0)};
+}
+
+// What a tile of the reference shows beside the frame, which is read where the motion expects it and `shift` pixels
+// away from there. A tile of which the frame shows less than half comes back empty.
+FineRegistration::Tile FineRegistration::compare(int level, const cv::Mat& frame, const Motion& motion, cv::Point place,
+                                                 cv::Point2d shift) const {
+    const cv::Mat& image = reference_[static_cast<std::size_t>(level)];
     const auto unit_place = [&](cv::Point2d p) { return plane_.from_pixels(from_level(p, level)); };
     const auto in_frame = [&](cv::Point2d p) {
         return to_level(plane_.to_pixels(move_point(motion, unit_place(p))), level);
     };
-    std::vector<Tile> tiles(static_cast<std::size_t>(std::max(cols, 0) * std::max(rows, 0)));
-    parallel_each(rows, [&](int row) {
-        std::vector<Sums> runs;
-        for (int col = 0; col < cols; ++col) {
-            const int left = 1 + col * kTile;
-            const int top = 1 + row * kTile;
-            const cv::Point2d middle(left + 0.5 * (kTile - 1), top + 0.5 * (kTile - 1));
-            const cv::Point2d at = in_frame(middle);
-            const cv::Point2d right = in_frame(middle + cv::Point2d(1, 0)) - at;
-            const cv::Point2d down = in_frame(middle + cv::Point2d(0, 1)) - at;
-            constexpr double kHalfRun = 0.5 * (kRun - 1);
-            runs.clear();
-            for (int y = top; y < top + kTile; ++y)
-                for (int x = left; x < left + kTile; x += kRun) {
-                    const cv::Point2d place =
-                        at + right * (x + kHalfRun - middle.x) + down * (y - middle.y) - cv::Point2d(kHalfRun, 0);
-                    if (!(place.x >= 0 && place.y >= 0 && place.x < frame.cols - kRun && place.y < frame.rows - 1))
-                        continue;
-                    const int fx = static_cast<int>(place.x);
-                    const int fy = static_cast<int>(place.y);
-                    const float* const around[3] = {image.ptr<float>(y - 1) + x, image.ptr<float>(y) + x,
-                                                    image.ptr<float>(y + 1) + x};
-                    runs.push_back(compare_run(around, frame.ptr<float>(fy) + fx, frame.ptr<float>(fy + 1) + fx,
-                                               static_cast<float>(place.x - fx), static_cast<float>(place.y - fy)));
-                }
-            Tile& tile = tiles[static_cast<std::size_t>(row * cols + col)];
-            tile.centre = unit_place(middle);
-            tile.set(runs);
+    const cv::Point2d middle = middle_of(place);
+    const cv::Point2d at = in_frame(middle);
+    const cv::Point2d right = in_frame(middle + cv::Point2d(1, 0)) - at;
+    const cv::Point2d down = in_frame(middle + cv::Point2d(0, 1)) - at;
+    const int left = 1 + place.x * kTile;
+    const int top = 1 + place.y * kTile;
+    constexpr double kHalfRun = 0.5 * (kRun - 1);
+    std::array<Sums, kTile * kTile / kRun> runs;
+    std::size_t count = 0;
+    for (int y = top; y < top + kTile; ++y)
+        for (int x = left; x < left + kTile; x += kRun) {
+            const cv::Point2d run =
+                at + shift + right * (x + kHalfRun - middle.x) + down * (y - middle.y) - cv::Point2d(kHalfRun, 0);
+            if (!(run.x >= 0 && run.y >= 0 && run.x < frame.cols - kRun && run.y < frame.rows - 1)) continue;
+            const int fx = static_cast<int>(run.x);
+            const int fy = static_cast<int>(run.y);
+            const float* const around[3] = {image.ptr<float>(y - 1) + x, image.ptr<float>(y) + x,
+                                            image.ptr<float>(y + 1) + x};
+            runs[count++] = compare_run(around, frame.ptr<float>(fy) + fx, frame.ptr<float>(fy + 1) + fx,
+                                        static_cast<float>(run.x - fx), static_cast<float>(run.y - fy));
         }
+    Tile tile;
+    tile.centre = unit_place(middle);
+    if (2 * count >= runs.size()) tile.set({runs.data(), count});
+    return tile;
+}
+
+std::vector<FineRegistration::Tile> FineRegistration::compare_all(int level, const cv::Mat& frame,
+                                                                  const Motion& motion) const {
+    const cv::Size grid = tiles(level);
+    std::vector<Tile> result(static_cast<std::size_t>(grid.area()));
+    parallel_each(grid.height, [&](int y) {
+        for (int x = 0; x < grid.width; ++x)
+            result[static_cast<std::size_t>(y * grid.width + x)] = compare(level, frame, motion, {x, y}, {0, 0});
     });
-    std::erase_if(tiles, [](const Tile& tile) { return tile.count < 0.5 * kTile * kTile; });
-    return tiles;
+    return result;
 }
 
 // Adds the tiles' shifts to what is known. `scale` is the number of the level's pixels in a unit of the plane.
 MotionEquations FineRegistration::weigh(const std::vector<Tile>& tiles, const MotionEquations& known, double scale,
                                         const Motion& compared, Motion& motion) const {
-    std::vector<double> misfits;
-    for (const Tile& tile : tiles) misfits.push_back(tile.misfit);
-    const double usual = std::max(median(misfits), 1.0);
+    const double usual = usual_misfit(tiles);
     MotionEquations equations = known;
     for (int round = 0; round < kRounds; ++round) {
         equations = known;
-        for (const Tile& tile : tiles) {
-            // A tile knows its shift well in the direction of its steepest slopes and less well across it. The slopes
-            // of the noise are no help.
-            const double noise = kSlopeNoise * tile.count;
-            const double mean = 0.5 * (tile.xx + tile.yy) - noise;
-            const double apart = std::hypot(0.5 * (tile.xx - tile.yy), tile.xy);
-            const double angle = 0.5 * std::atan2(2 * tile.xy, tile.xx - tile.yy);
-            const double misfit = std::max(tile.misfit, usual);
-            const auto add = [&](double slopes, double dx, double dy) {
-                if (slopes < 4 * noise / std::sqrt(tile.count)) return;
+        for (const Tile& tile : tiles)
+            for (const auto& [direction, shift, variance] : look(tile, usual)) {
+                if (variance == 0) continue;
                 const cv::Point2d& p = tile.centre;
-                const cv::Point2d q = move_point(compared, p);
-                const double tilt = dx * q.x + dy * q.y;
-                const Motion factors =
-                    Motion(dx * p.x, dx * p.y, dx, dy * p.x, dy * p.y, dy, p.x * tilt, p.y * tilt) * scale;
-                const double shift = (dx * tile.x_more + dy * tile.y_more) / slopes;
-                const double variance = misfit * (slopes + noise) / (slopes * slopes) + kLeastVariance;
+                const double tilt = direction.dot(move_point(compared, p));
+                const Motion factors = Motion(direction.x * p.x, direction.x * p.y, direction.x, direction.y * p.x,
+                                              direction.y * p.y, direction.y, p.x * tilt, p.y * tilt) *
+                                       scale;
                 const double value = shift + factors.dot(compared);
                 const double trust =
-                    round == 0 ? 1 : 1 / (1 + std::pow(value - factors.dot(motion), 2) / (9 * variance));
+                    round == 0 ? 1 : 1 / (1 + std::pow(value - factors.dot(motion), 2) / (4 * variance));
                 equations.add(factors, value, trust * trust / variance);
-            };
-            add(mean + apart, std::cos(angle), std::sin(angle));
-            add(mean - apart, -std::sin(angle), std::cos(angle));
-        }
+            }
         motion = equations.solve();
     }
     return equations;
@@ -220,7 +251,7 @@ Homography FineRegistration::refine(const NoisePyramid& frame, const Homography&
         for (int step = 0; step < kMostSteps; ++step) {
             const Motion before = motion;
             equations =
-                weigh(compare(level, frame[static_cast<std::size_t>(level)], before), known, scale, before, motion);
+                weigh(compare_all(level, frame[static_cast<std::size_t>(level)], before), known, scale, before, motion);
             const double moved = plane_.worst_corner(
                 [&](cv::Point2d p) { return cv::norm(move_point(motion, p) - move_point(before, p)); });
             if (!(moved >= kSettled * (1 << level))) break;
@@ -228,6 +259,64 @@ Homography FineRegistration::refine(const NoisePyramid& frame, const Homography&
         known = equations;
     }
     return plane_.to_pixels(motion);
+}
+
+// Each level improves on the one before it as far as its tiles know better.
+LocalShifts FineRegistration::follow(const NoisePyramid& frame, const Homography& map) const {
+    const Motion motion = plane_.from_pixels(map);
+    LocalShifts shifts;
+    for (int level = static_cast<int>(reference_.size()) - 1; level >= 0; --level) {
+        shifts = shifts.doubled(tiles(level));
+        parallel_each(shifts.tiles().height, [&](int y) {
+            for (int x = 0; x < shifts.tiles().width; ++x)
+                follow_tile(level, frame[static_cast<std::size_t>(level)], motion, {x, y}, shifts.tile(x, y));
+        });
+    }
+    return shifts;
+}
+
+void FineRegistration::follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place,
+                                   cv::Point2f& shift) const {
+    constexpr double kUsualMisfit = 1.5; // noise alone
+    // Most of the picture goes with the camera, also where a part of a larger tile did not.
+    Tile tile = compare(level, frame, motion, place, {0, 0});
+    if (shift != cv::Point2f(0, 0)) {
+        const Tile shifted = compare(level, frame, motion, place, shift);
+        if (shifted.misfit < 0.9 * tile.misfit)
+            tile = shifted;
+        else
+            shift = {0, 0};
+    }
+    if (tile.count == 0) return;
+    for (const auto& [direction, more, variance] : look(tile, kUsualMisfit)) {
+        if (variance == 0) continue;
+        // It counts as far as it stands out from its error.
+        const double share = std::max(1 - 2 * variance / std::max(more * more, variance), 0.0);
+        shift += cv::Point2f(direction * (share * more));
+    }
+    if (cv::norm(shift) * (1 << level) > kMostLocalShift) shift = {0, 0};
+}
+
+cv::Point2d LocalShifts::at(cv::Point2d p) const {
+    if (shifts_.empty()) return {0, 0};
+    const cv::Point2d tiles = (p - middle_of({0, 0})) / kTile;
+    const double x = std::clamp(tiles.x, 0.0, shifts_.cols - 1.0);
+    const double y = std::clamp(tiles.y, 0.0, shifts_.rows - 1.0);
+    const int col = std::min(static_cast<int>(x), std::max(shifts_.cols - 2, 0));
+    const int row = std::min(static_cast<int>(y), std::max(shifts_.rows - 2, 0));
+    const int right = std::min(col + 1, shifts_.cols - 1);
+    const int below = std::min(row + 1, shifts_.rows - 1);
+    const auto tile = [&](int i, int j) { return cv::Point2d(shifts_.at<cv::Point2f>(j, i)); };
+    const cv::Point2d upper = tile(col, row) + (tile(right, row) - tile(col, row)) * (x - col);
+    const cv::Point2d lower = tile(col, below) + (tile(right, below) - tile(col, below)) * (x - col);
+    return upper + (lower - upper) * (y - row);
+}
+
+LocalShifts LocalShifts::doubled(cv::Size tiles) const {
+    LocalShifts result(tiles);
+    for (int y = 0; y < tiles.height; ++y)
+        for (int x = 0; x < tiles.width; ++x) result.tile(x, y) = cv::Point2f(2 * at(to_level(middle_of({x, y}), 1)));
+    return result;
 }
 
 } // namespace nyxe

@@ -2,6 +2,7 @@
 // picture has its say, as far as it shows more than noise, so that faint texture in the dark counts too.
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -27,6 +28,34 @@ inline cv::Point2d to_level(cv::Point2d p, int level) {
     return (p - cv::Point2d(0.5, 0.5) * (scale - 1)) / scale;
 }
 
+// How far parts of the picture depart from the camera's motion: near things shift more than the background, and the
+// rows of a rolling shutter are not taken at one time.
+class LocalShifts {
+public:
+    LocalShifts() = default;
+    explicit LocalShifts(cv::Size tiles) : shifts_(cv::Mat::zeros(tiles, CV_32FC2)) {}
+
+    // At a pixel of the image, in its pixels.
+    cv::Point2d at(cv::Point2d p) const;
+
+    // The same for an image of twice the size with this many tiles.
+    LocalShifts doubled(cv::Size tiles) const;
+
+    cv::Size tiles() const { return shifts_.size(); }
+    cv::Point2f& tile(int x, int y) { return shifts_.at<cv::Point2f>(y, x); }
+
+private:
+    cv::Mat shifts_; // CV_32FC2, for the middle of each tile
+};
+
+// Where another frame shows what the reference shows at a pixel.
+struct PictureMotion {
+    Homography camera = kIdentity;
+    LocalShifts shifts;
+
+    cv::Point2d operator()(cv::Point2d p) const { return map_point(camera, p) + shifts.at(p); }
+};
+
 class FineRegistration {
 public:
     explicit FineRegistration(NoisePyramid reference);
@@ -35,10 +64,20 @@ public:
     // must show no more than a few pixels of that. Several frames may be refined at once.
     Homography refine(const NoisePyramid& frame, const Homography& start, double start_error) const;
 
+    // What `map` leaves: the way from where it expects a pixel of level 0 to where the frame shows it.
+    LocalShifts follow(const NoisePyramid& frame, const Homography& map) const;
+
 private:
     struct Tile;
+    struct Sight;
 
-    std::vector<Tile> compare(int level, const cv::Mat& frame, const Motion& motion) const;
+    static std::array<Sight, 2> look(const Tile& tile, double usual_misfit);
+    static double usual_misfit(const std::vector<Tile>& tiles);
+
+    cv::Size tiles(int level) const;
+    Tile compare(int level, const cv::Mat& frame, const Motion& motion, cv::Point place, cv::Point2d shift) const;
+    std::vector<Tile> compare_all(int level, const cv::Mat& frame, const Motion& motion) const;
+    void follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place, cv::Point2f& shift) const;
     MotionEquations weigh(const std::vector<Tile>& tiles, const MotionEquations& known, double scale,
                           const Motion& compared, Motion& motion) const;
 

@@ -115,7 +115,7 @@ cv::Mat colours(const Burst& burst, const NoiseCurve& curve, View<const std::uin
 
 // How far two images of colours differ, over 3 x 3 pixels. Each of them stands for so many samples that little is left
 // of their noise.
-cv::Mat wide_difference(const cv::Mat& reference, const cv::Mat& frame, const Homography& map) {
+cv::Mat wide_difference(const cv::Mat& reference, const cv::Mat& frame, const PictureMotion& motion) {
     constexpr float kSamples = kDifferenceCells * kDifferenceCells;
     constexpr float kFlicker = 0.005f; // of the value: twice that of the light, which lamps vary by
     constexpr float kNoise = 1.6f / 9; // variance of the mean difference of 3 x 3 pixels
@@ -125,8 +125,7 @@ cv::Mat wide_difference(const cv::Mat& reference, const cv::Mat& frame, const Ho
         const auto* here = reference.ptr<cv::Vec4f>(y);
         auto* out = more.ptr<cv::Vec4f>(y);
         for (int x = 0; x < more.cols; ++x) {
-            const cv::Point2d p =
-                to_level(map_point(map, from_level(cv::Point2d(x, y), kDifferenceLevel)), kDifferenceLevel);
+            const cv::Point2d p = to_level(motion(from_level(cv::Point2d(x, y), kDifferenceLevel)), kDifferenceLevel);
             if (!(p.x >= 0 && p.y >= 0 && p.x < frame.cols - 1 && p.y < frame.rows - 1)) continue;
             const int fx = static_cast<int>(p.x);
             const int fy = static_cast<int>(p.y);
@@ -187,10 +186,12 @@ AlignedFrame BurstAlignment::align(std::size_t frame) const {
     cv::Mat gray = reference_->to_gray(pyramid[kGrayLevel]);
     calcHistMatchLut(gray, reference_->gray);
     if (const std::optional<Homography> map = reference_->registration.find(gray))
-        aligned.map = reference_->fine.refine(pyramid, to_finer(*map, kGrayLevel), kSearchError);
+        aligned.motion.camera = reference_->fine.refine(pyramid, to_finer(*map, kGrayLevel), kSearchError);
     else // too little to hold on to; most hands do not move far
-        aligned.map = reference_->fine.refine(pyramid, kIdentity, kHandShake);
-    aligned.difference = wide_difference(reference_->means, colours(burst_, reference_->curve, samples), aligned.map);
+        aligned.motion.camera = reference_->fine.refine(pyramid, kIdentity, kHandShake);
+    aligned.motion.shifts = reference_->fine.follow(pyramid, aligned.motion.camera);
+    aligned.difference =
+        wide_difference(reference_->means, colours(burst_, reference_->curve, samples), aligned.motion);
     return aligned;
 }
 

@@ -8,6 +8,7 @@
 
 #include "base/homography.h"
 #include "base/view.h"
+#include "registration/fine_registration.h"
 #include "vanto/frame_noise.h"
 #include "vanto/tile.h"
 
@@ -24,7 +25,7 @@ struct Burst {
 constexpr int kDifferenceCells = 4;
 
 struct AlignedFrame {
-    Homography map = kIdentity; // from the cells of the reference to those of the frame
+    PictureMotion motion; // from the cells of the reference to those of the frame
     // CV_32FC1: how far the frame departs from the reference, squared, in units of a sample's noise variance. Taken
     // over a wide area, it tells what is too faint to be seen in a few samples.
     cv::Mat difference;

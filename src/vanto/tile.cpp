@@ -186,14 +186,14 @@ void cut_tile(View<const std::uint16_t> frame, const RawLayout& layout, int left
     for (auto& row : tile.noise) std::fill(std::begin(row), std::end(row), 1.0f);
 }
 
-void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const Homography& map, int left, int top,
-                    FrameTile& tile) {
+void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const PictureMotion& motion, int left,
+                    int top, FrameTile& tile) {
     constexpr double kMiddle = 0.5 * (kPiece - 1);
     const cv::Size cells(frame.width() / 2, frame.height() / 2);
     for (int row = 0; row < kTilePieces; ++row)
         for (int col = 0; col < kTilePieces; ++col) {
             const cv::Point2d middle(left + col * kPiece + kMiddle, top + row * kPiece + kMiddle);
-            const cv::Point2d moved = map_point(map, middle);
+            const cv::Point2d moved = motion(middle);
             float& noise = tile.noise[row][col];
             noise = 0;
             // Also false for what is not a number.

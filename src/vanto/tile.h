@@ -5,8 +5,8 @@
 #include <array>
 #include <cstdint>
 
-#include "base/homography.h"
 #include "base/view.h"
+#include "registration/fine_registration.h"
 #include "vanto/frame_noise.h"
 
 namespace nyxe {
@@ -33,8 +33,8 @@ struct FrameTile {
 // Cells beyond the frame repeat its edge.
 void cut_tile(View<const std::uint16_t> frame, const RawLayout& layout, int left, int top, FrameTile& tile);
 
-// `map` leads from the cells of the reference to those of the frame.
-void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const Homography& map, int left, int top,
-                    FrameTile& tile);
+// `motion` leads from the cells of the reference to those of the frame.
+void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const PictureMotion& motion, int left,
+                    int top, FrameTile& tile);
 
 } // namespace nyxe

@@ -27,7 +27,7 @@ void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
     expect_noise(tiles_[reference], burst_.noise, work.expected);
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         if (is_reference(i)) continue;
-        cut_moved_tile(burst_.frames[i], burst_.layout, aligned_[i].map, first_col, first_row, tiles_[i]);
+        cut_moved_tile(burst_.frames[i], burst_.layout, aligned_[i].motion, first_col, first_row, tiles_[i]);
         weigh_tile(tiles_[reference], work.expected, tiles_[i], aligned_[i].difference, first_col, first_row,
                    strength_.tolerance, weights_[i]);
     }

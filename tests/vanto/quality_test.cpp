@@ -56,6 +56,30 @@ TEST(Vanto, WhatMovesStaysAsTheReferenceShowsIt) {
     }
 }
 
+// Seen from a moving hand, what is near shifts against the background.
+TEST(Vanto, NearThingsAreMergedToo) {
+    constexpr int kLeft = 250, kTop = 150, kSize = 360;
+    sim::Scene scene = sim::street_scene(800, 600).dimmed(kBright.scene);
+    cv::Mat card(kSize, kSize, CV_32FC4);
+    for (int y = 0; y < kSize; ++y)
+        for (int x = 0; x < kSize; ++x) {
+            const cv::Point from(x + 60, y + 200); // bricks
+            card.at<cv::Vec4f>(y, x) = {scene.light[0].at<float>(from), scene.light[1].at<float>(from),
+                                        scene.light[2].at<float>(from), 1};
+        }
+    scene.movers = {{[card](float) { return card; }, {kLeft, kTop}, {1, -0.5f}}};
+    sim::SimulatedCapture capture = hold_burst(scene, {1, kBright.sensor_gain});
+    const VantoResult run = run_vanto(capture);
+    ASSERT_EQ(run.result, KEL_NYXE_OK);
+    const __tag_rect near = {kLeft + 30, kTop + 30, kLeft + kSize - 30, kTop + kSize - 30};
+    const _tag_RAWImage single = capture.records()[0];
+    const sim::PictureScore score =
+        sim::score({{run.samples.data(), 800, 600}, 1024}, sim::picture(single), capture.truth(0), &near);
+    SCOPED_TRACE(describe(score));
+    EXPECT_GT(score.gain, 4.7);
+    EXPECT_GT(score.detail, 0.95);
+}
+
 // A card passes before a wall that is as bright: only its colour differs, and by less than the noise of a sample.
 TEST(Vanto, FaintColoursLeaveNoGhost) {
     constexpr int kLeft = 300, kTop = 200, kSize = 200;
@@ -96,13 +120,13 @@ TEST(Vanto, FramesLieOnTheReferenceWithinACell) {
                 burst.noise = measure_noise(burst.frames[0], burst.layout);
                 const BurstAlignment alignment(burst);
                 for (int i = 1; i < std::ssize(burst.frames); ++i) {
-                    const Homography map = alignment.align(static_cast<std::size_t>(i)).map;
+                    const PictureMotion motion = alignment.align(static_cast<std::size_t>(i)).motion;
                     const cv::Matx33d truth = capture.homography(0, i);
                     double worst = 0;
                     for (const cv::Point2d cell :
                          {cv::Point2d(0, 0), cv::Point2d(511, 0), cv::Point2d(0, 383), cv::Point2d(511, 383)}) {
                         const cv::Vec3d p = truth * cv::Vec3d(2 * cell.x + 0.5, 2 * cell.y + 0.5, 1);
-                        const cv::Point2d q = map_point(map, cell);
+                        const cv::Point2d q = motion(cell);
                         worst =
                             std::max(worst, std::hypot((p[0] / p[2] - 0.5) / 2 - q.x, (p[1] / p[2] - 0.5) / 2 - q.y));
                     }
