@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <cstring>
-#include <ctime>
 #include <map>
 #include <string>
 #include <vector>
 
-#include "base/parallel.h"
 #include "opencl_probe.h"
 #include "plexo/plexo.h"
+#include "processor_time.h"
 
 namespace {
 
@@ -31,21 +29,6 @@ const std::map<std::string, double> kTraffic = {
 
 double milliseconds_since(std::chrono::steady_clock::time_point start) {
     return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-// Bytes read and written in a millisecond of processor time.
-double copy_speed() {
-    constexpr std::size_t kBlock = 1 << 20;
-    constexpr int kBlocks = 256;
-    std::vector<char> from(kBlock * kBlocks, 1), to(kBlock * kBlocks, 2);
-    double best = 1e9;
-    for (int repeat = 0; repeat < kRepeats; ++repeat) {
-        const std::clock_t start = std::clock();
-        nyxe::parallel_each(kBlocks,
-                            [&](int i) { std::memcpy(to.data() + kBlock * i, from.data() + kBlock * i, kBlock); });
-        best = std::min(best, 1e3 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
-    }
-    return 2.0 * kBlock * kBlocks / best;
 }
 
 class Burst {
@@ -114,7 +97,7 @@ int main() {
     }
     nyxe::plexo_uninitialize(&plexo);
 
-    const double speed = copy_speed();
+    const double speed = nyxe::copy_speed();
     std::printf("%d frames of %d x %d: %.0f ms\n", kFrames, kWidth, kHeight, whole);
     std::printf("GPU memory: %.0f MiB\n", static_cast<double>(opencl_probe::peak_memory()) / (1 << 20));
     std::printf("copy: %.1f GB/s read and written a core\n\n", speed * 1e-6);

@@ -118,7 +118,8 @@ private:
     static std::uint32_t sum(NetWriter& writer, std::uint32_t a, std::uint32_t b) {
         const std::uint32_t inputs[] = {a, b};
         const std::uint32_t made = writer.tensor();
-        writer.layer(KelN_OpType::Eltwise, inputs, {&made, 1});
+        const std::uint32_t layer = writer.layer(KelN_OpType::Eltwise, inputs, {&made, 1});
+        writer.parameters<KelN_EltwiseLayer>(layer).method = KelN_EltwiseLayer::kSum;
         return made;
     }
 

@@ -21,3 +21,15 @@
 #define ROWS DEPTHWISE_ROWS
 #define STRIDE how.stride_width
 #include "conv.clh"
+
+#define NAME conv_depthwise_stride1
+#define OUTPUTS 1
+#define ROWS DEPTHWISE_ROWS
+#define STRIDE 1
+#include "conv.clh"
+
+#define NAME conv_depthwise_stride2
+#define OUTPUTS 1
+#define ROWS DEPTHWISE_ROWS
+#define STRIDE 2
+#include "conv.clh"

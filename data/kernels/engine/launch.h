@@ -3,11 +3,13 @@
 #define NYXE_ENGINE_LAUNCH_H
 
 // What a work item makes, beside its elements of a row.
+#define PIECES(lanes) ((lanes) > 4 ? 8 : 1) // convolutions: pieces of a row one after the other
 #define CONV_OUTPUTS 4
 #define CONV_ROWS 4
-#define DEPTHWISE_ROWS 8
+#define DEPTHWISE_ROWS 4
 #define DECONV_OUTPUTS 4
 #define MATMUL_ROWS 4
+#define PRODUCT_BATCHES 4
 #define WINOGRAD_OUTPUTS 8
 #define MOST_IN_GROUP 256
 

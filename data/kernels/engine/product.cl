@@ -4,28 +4,32 @@
 #include "activation.clh"
 #include "group.clh"
 
-// The whole input, or a channel of it, becomes one element for each output channel. A group of work items makes one.
-kernel void kernel_inner_product_axis_chw(Source in, Shape in_shape, Target out, Shape out_shape, Constants weights,
-                                          Constants biases, Constants slopes, int by_channel, Activation activation) {
+// The whole input, tightly packed, becomes one element for each output channel. A group of work items makes these for
+// PRODUCT_BATCHES batches, which share what is read of the weights.
+kernel void kernel_inner_product_axis_chw(Constants in, int length, Target out, Shape out_shape, Constants weights,
+                                          Constants biases, Constants slopes, Activation activation) {
     local float shared[MOST_IN_GROUP];
-    const int channel = get_group_id(1), batch = get_group_id(2);
-    const int planes = by_channel ? 1 : in_shape.channels;
-    const int first = batch * in_shape.channels + (by_channel ? channel : 0);
-    const int vectors = (in_shape.width + LANES - 1) / LANES;
-    Constants weight = weights + (long)channel * planes * in_shape.height * in_shape.width;
-    Lanes sum = 0;
-    for (int i = get_local_id(0); i < vectors * in_shape.height * planes; i += get_local_size(0)) {
-        const int x = i % vectors * LANES, row = i / vectors;
-        const Lanes v = load(in, in_shape, x, row % in_shape.height, first + row / in_shape.height);
-        sum +=
-            select((Lanes)0, v * READ_FLOATS(LANES, weight + row * in_shape.width + x), columns_there(1, in_shape, x));
+    const int channel = get_group_id(1), first = get_group_id(2) * PRODUCT_BATCHES;
+    Constants weight = weights + (long)channel * length;
+    Lanes sum[PRODUCT_BATCHES];
+    EACH(b, PRODUCT_BATCHES) sum[b] = 0;
+    for (int i = get_local_id(0) * LANES; i < length; i += get_local_size(0) * LANES) {
+        const Lanes factors = READ_FLOATS(LANES, weight + i);
+        EACH(b, PRODUCT_BATCHES) {
+            const Lanes v = READ_FLOATS(LANES, in + (long)min(first + b, out_shape.batches - 1) * length + i);
+            const Lanes product = v * factors;
+            sum[b] += i + LANES <= length ? product : select((Lanes)0, product, i + LANE_NUMBERS < length);
+        }
     }
-    const float all = group_sum(shared, sum_lanes(sum)) + bias_of(biases, channel);
-    if (get_local_id(0) == 0)
-        store(out, out_shape, 0, 0, batch * out_shape.channels + channel, activate(activation, slopes, channel, all));
+    for (int b = 0; b < PRODUCT_BATCHES && first + b < out_shape.batches; ++b) {
+        const float all = group_sum(shared, sum_lanes(sum[b])) + bias_of(biases, channel);
+        if (get_local_id(0) == 0)
+            store(out, out_shape, 0, 0, (first + b) * out_shape.channels + channel,
+                  activate(activation, slopes, channel, all));
+    }
 }
 
-// The same for each row on its own.
+// Each row on its own.
 kernel void kernel_inner_product_axis_w(Source in, Shape in_shape, Target out, Shape out_shape, Constants weights,
                                         Constants biases, Constants slopes, Activation activation) {
     HERE;

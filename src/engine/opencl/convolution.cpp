@@ -51,10 +51,15 @@ std::uint32_t convolve(const OperatorCall& call, Convolution how, const Border& 
     }
     const int outputs = number(out.shape[kC]) / how.groups;
     ocl::WorkSize size = items(call, out, outputs == 1 ? DEPTHWISE_ROWS : CONV_ROWS);
+    const int pieces = PIECES(gpu_of(call.net).lanes());
+    size.x = (size.x + pieces - 1) / pieces;
     size.z = (outputs + CONV_OUTPUTS - 1) / CONV_OUTPUTS * how.groups * number(out.shape[kN] * out.shape[kD]);
-    const char* kernel = outputs == 1 ? "conv_depthwise" : how.stride_width == 1 ? "conv_stride1" : "conv";
-    return launch(call, kernel, size, 0, copies ? padded : call.input(), out, Constant{0}, bias(has_bias), slopes(call),
-                  how, activation_of(activation));
+    const std::string stride = how.stride_width == 1                   ? "_stride1"
+                               : outputs == 1 && how.stride_width == 2 ? "_stride2"
+                                                                       : "";
+    const std::string kernel = (outputs == 1 ? "conv_depthwise" : "conv") + stride;
+    return launch(call, kernel.c_str(), size, 0, copies ? padded : call.input(), out, Constant{0}, bias(has_bias),
+                  slopes(call), how, activation_of(activation));
 }
 
 } // namespace

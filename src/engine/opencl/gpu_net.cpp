@@ -43,7 +43,7 @@ ocl::OclMem GpuNet::buffer(std::uint64_t elements, ocl::Elem element) {
 
 TensorMemory GpuNet::tensor_memory(std::uint32_t type, std::uint32_t width, std::uint32_t height,
                                    std::uint32_t planes) {
-    const std::uint64_t elements = std::uint64_t{row_elements(width)} * height * planes;
+    const std::uint64_t elements = plane_elements(width, height) * planes;
     if (elements == 0 || elements > INT32_MAX) return {};
     TensorMemory result{{}, row_elements(width), height, planes};
     if (images_)
@@ -56,9 +56,9 @@ TensorMemory GpuNet::tensor_memory(std::uint32_t type, std::uint32_t width, std:
 
 bool GpuNet::holds(const KelN_Tensor& tensor) const {
     const TensorMemory& memory = memory_of(tensor);
-    const std::uint64_t width = row_elements(tensor.shape[kW]), height = tensor.shape[kH], count = planes(tensor);
+    const std::uint32_t width = tensor.shape[kW], height = tensor.shape[kH], count = planes(tensor);
     if (images_) return width <= memory.width && height <= memory.height && count <= memory.planes;
-    return width * height * count <= std::uint64_t{memory.width} * memory.height * memory.planes;
+    return plane_elements(width, height) * count <= plane_elements(memory.width, memory.height) * memory.planes;
 }
 
 bool GpuNet::upload_constants(KelN_Net& net) {
@@ -93,7 +93,13 @@ bool GpuNet::upload_constants(KelN_Net& net) {
 gpu::Shape shape_of(const KelN_Tensor& tensor) {
     const auto side = [&](KelN_Axis axis) { return static_cast<int>(tensor.shape[axis]); };
     const int row = static_cast<int>(row_elements(tensor.shape[kW]));
-    return {side(kW), side(kH), side(kD), side(kC), side(kN), row, row * side(kH)};
+    return {side(kW),
+            side(kH),
+            side(kD),
+            side(kC),
+            side(kN),
+            row,
+            static_cast<int>(plane_elements(tensor.shape[kW], tensor.shape[kH]))};
 }
 
 } // namespace nyxe

@@ -65,6 +65,11 @@ inline std::uint32_t planes(const KelN_Tensor& tensor) {
     return tensor.shape[kN] * tensor.shape[kC] * tensor.shape[kD];
 }
 inline std::uint32_t row_elements(std::uint32_t width) { return (width + 3) / 4 * 4; }
+// From one plane to the next in buffers. Planes at distances of powers of two would drive each other out of the caches.
+inline std::uint64_t plane_elements(std::uint32_t width, std::uint32_t height) {
+    const std::uint64_t rows = std::uint64_t{row_elements(width)} * height;
+    return rows < 1024 ? rows : (rows + 63) / 64 * 64 + 16;
+}
 
 gpu::Shape shape_of(const KelN_Tensor& tensor);
 

@@ -58,6 +58,8 @@ KelN_Tensor constant_tensor(const OperatorCall& call, std::uint32_t index) {
 }
 
 int group_size(const OperatorCall& call, const char* kernel, std::uint64_t work) {
+    // Where a core is a whole group, its items only wait for each other.
+    if (gpu_of(call.net).lanes() > 4) return 1;
     const int most = std::min(MOST_IN_GROUP, gpu_of(call.net).env().largest_group(kernel_name(call, kernel)));
     int size = 1;
     while (size * 2 <= most && static_cast<std::uint64_t>(size) * 2 <= work) size *= 2;

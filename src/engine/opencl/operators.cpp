@@ -82,7 +82,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(124, prepare<"conversion">, gpu::run_input),
     row(125, prepare<"conversion">, gpu::run_output),
     row(126, prepare_pooling, gpu::run_pooling),
-    row(127, prepare<"product">, gpu::run_inner_product),
+    row(127, prepare<"product", "conversion">, gpu::run_inner_product),
     row(128, prepare<"elementwise">, gpu::run_relu),
     row(129, prepare<"softmax">, gpu::run_softmax),
     row(194, prepare_operands<"concat">, gpu::run_concat),

@@ -4,7 +4,7 @@
 namespace nyxe::gpu {
 namespace {
 
-int number(std::uint32_t value) { return static_cast<int>(value); }
+int number(std::uint64_t value) { return static_cast<int>(value); }
 
 } // namespace
 
@@ -25,9 +25,14 @@ std::uint32_t run_inner_product(const OperatorCall& call) {
                       bias(layer.has_bias != 0), slopes(call), activation);
     if (out.shape[kH] != 1 || out.shape[kW] != 1)
         return KELN_FAIL(kNetUnsupported, "Error: the GPU's inner products give one element a channel.");
+    const int batches = number(out.shape[kN]), length = number(inputs);
+    const ocl::OclMem* packed = keep_floats(call, 0, inputs * batches);
+    if (packed == nullptr) return kNetTooSmall;
+    launch(call, "leave_float", items(call, in), 0, in, *packed);
     const int group = group_size(call, "inner_product_axis_chw", inputs / gpu_of(call.net).lanes());
-    return launch(call, "inner_product_axis_chw", {group, number(out.shape[kC]), number(out.shape[kN])}, group, in, out,
-                  Constant{0}, bias(layer.has_bias != 0), slopes(call), 0, activation);
+    return launch(call, "inner_product_axis_chw",
+                  {group, number(out.shape[kC]), (batches + PRODUCT_BATCHES - 1) / PRODUCT_BATCHES}, group, *packed,
+                  length, out, Constant{0}, bias(layer.has_bias != 0), slopes(call), activation);
 }
 
 std::uint32_t run_matrix_product(const OperatorCall& call) {
