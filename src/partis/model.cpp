@@ -10,6 +10,10 @@ extern const std::uint8_t partis_portrait_model[];
 extern const std::uint8_t partis_portrait_model_end[];
 extern const std::uint8_t partis_portrait_weights[];
 extern const std::uint8_t partis_portrait_weights_end[];
+extern const std::uint8_t partis_portrait_gpu_model[];
+extern const std::uint8_t partis_portrait_gpu_model_end[];
+extern const std::uint8_t partis_portrait_gpu_weights[];
+extern const std::uint8_t partis_portrait_gpu_weights_end[];
 }
 
 namespace nyxe {
@@ -30,6 +34,8 @@ PARTIS_ModelDesc PARTIS_ModelDesc23() {
     PARTIS_NetDesc net;
     net.model = {partis_portrait_model, partis_portrait_model_end};
     net.weights = {partis_portrait_weights, partis_portrait_weights_end};
+    net.gpuModel = {partis_portrait_gpu_model, partis_portrait_gpu_model_end};
+    net.gpuWeights = {partis_portrait_gpu_weights, partis_portrait_gpu_weights_end};
     net.inputs = {input};
     net.outputs = {output};
     model.netDescs = {net};

@@ -28,6 +28,7 @@ struct PARTIS_NetDesc {
     std::span<const std::uint8_t> model, weights;
     const char* modelFile = nullptr;
     const char* weightsFile = nullptr;
+    std::span<const std::uint8_t> gpuModel, gpuWeights; // the same for a GPU, which goes first where there is one
     std::vector<PARTIS_TensorDesc> inputs, outputs;
     bool quantized = false; // inputs and outputs have 8 bits
 };

@@ -16,21 +16,6 @@ namespace {
 constexpr std::int32_t kFileMissing = -1;
 constexpr std::int32_t kFileUnreadable = -3;
 
-// The first `size` bytes of a network's part, wherever it lies. A part that is shorter belongs to another network.
-std::int32_t copy_part(std::span<const std::uint8_t> memory, const char* name, std::uint32_t size, void* memory_manager,
-                       Buffer<std::uint8_t>& copy) {
-    copy = take<std::uint8_t>(size, memory_manager);
-    if (name == nullptr) {
-        if (memory.size() < size) return KEL_NYXE_ERR_INVALID_PARAM;
-        std::copy_n(memory.data(), size, copy.data());
-        return 0;
-    }
-    const std::string path = std::string("data/") + name;
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
-    if (!file) return kFileMissing;
-    return std::fread(copy.data(), 1, size, file.get()) == size ? 0 : kFileUnreadable;
-}
-
 constexpr std::uint32_t kTight[] = {1, 1, 1, 1};
 
 void bind_input(KelN_Net* net, std::uint32_t index, const void* data, std::uint32_t type, std::uint32_t layout) {
@@ -64,26 +49,60 @@ Buffer<T> planes(const PARTIS_TensorDesc& tensor, const std::uint8_t* bytes, Con
 
 } // namespace
 
-std::int32_t PARTIS_Net::Load() {
-    const PARTIS_NetDesc& from = description_;
-    if (from.model.empty() && from.modelFile == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
-    if (from.weights.empty() && from.weightsFile == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+// The first `size` bytes. A part that is shorter belongs to another network.
+std::int32_t PARTIS_Net::Copy(const Part& part, std::uint32_t size, Buffer<std::uint8_t>& copy) const {
+    copy = take<std::uint8_t>(size, memory_manager_);
+    if (part.file == nullptr) {
+        if (part.memory.size() < size) return KEL_NYXE_ERR_INVALID_PARAM;
+        std::copy_n(part.memory.data(), size, copy.data());
+        return 0;
+    }
+    const std::string path = std::string("data/") + part.file;
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
+    if (!file) return kFileMissing;
+    return std::fread(copy.data(), 1, size, file.get()) == size ? 0 : kFileUnreadable;
+}
+
+std::int32_t PARTIS_Net::Create(const Part& model, const Part& weights) {
     Buffer<std::uint8_t> header;
-    std::int32_t result = copy_part(from.model, from.modelFile, qubo_get_context_size(), memory_manager_, header);
+    std::int32_t result = Copy(model, qubo_get_context_size(), header);
     if (result != 0) return result;
     const std::uint32_t model_size = qubo_query_model(header.data(), kImageSize);
     const std::uint32_t weights_size = qubo_query_model(header.data(), kWeightsSize);
     const std::uint32_t workspace_size = qubo_query_model(header.data(), kWorkspaceSize);
     header = {};
-    result = copy_part(from.model, from.modelFile, model_size, memory_manager_, model_);
-    if (result == 0) result = copy_part(from.weights, from.weightsFile, weights_size, memory_manager_, weights_);
+    result = Copy(model, model_size, model_);
+    if (result == 0) result = Copy(weights, weights_size, weights_);
     if (result != 0) return result;
     if (workspace_size != 0) workspace_ = take<std::uint8_t>(workspace_size, memory_manager_);
     return static_cast<std::int32_t>(qubo_create_net(&net_, model_.data(), model_size, weights_.data(), weights_size,
                                                      workspace_.data(), workspace_size, nullptr));
 }
 
+std::int32_t PARTIS_Net::CreateOnProcessor() {
+    const PARTIS_NetDesc& from = description_;
+    if (from.model.empty() && from.modelFile == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+    if (from.weights.empty() && from.weightsFile == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+    return Create({from.model, from.modelFile}, {from.weights, from.weightsFile});
+}
+
+std::int32_t PARTIS_Net::Load() {
+    onGpu_ = !description_.gpuModel.empty() && Create({description_.gpuModel}, {description_.gpuWeights}) == 0;
+    if (onGpu_) return 0;
+    Release();
+    return CreateOnProcessor();
+}
+
 std::int32_t PARTIS_Net::Run(std::span<const std::uint8_t* const> inputs, std::span<float* const> outputs) {
+    const std::int32_t result = RunOnce(inputs, outputs);
+    if (result == 0 || !std::exchange(onGpu_, false)) return result;
+    // A GPU can fail at any time.
+    Release();
+    const std::int32_t created = CreateOnProcessor();
+    return created != 0 ? created : RunOnce(inputs, outputs);
+}
+
+std::int32_t PARTIS_Net::RunOnce(std::span<const std::uint8_t* const> inputs, std::span<float* const> outputs) {
     if (net_ == nullptr || inputs.size() < this->inputs().size() || outputs.size() < this->outputs().size())
         return KEL_NYXE_ERR_INVALID_PARAM;
     std::vector<Buffer<float>> floats;

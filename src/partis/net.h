@@ -26,10 +26,21 @@ public:
     std::int32_t Release();
 
 private:
+    // Where a part of the network lies: in memory, or in a file with a name.
+    struct Part {
+        std::span<const std::uint8_t> memory;
+        const char* file = nullptr;
+    };
+    std::int32_t Copy(const Part& part, std::uint32_t size, Buffer<std::uint8_t>& copy) const;
+    std::int32_t Create(const Part& model, const Part& weights);
+    std::int32_t CreateOnProcessor();
+    std::int32_t RunOnce(std::span<const std::uint8_t* const> inputs, std::span<float* const> outputs);
+
     PARTIS_NetDesc description_;
     void* memory_manager_;
     Buffer<std::uint8_t> model_, weights_, workspace_; // the engine works in all three
     KelN_Net* net_ = nullptr;
+    bool onGpu_ = false;
 };
 
 } // namespace nyxe

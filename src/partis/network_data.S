@@ -1,19 +1,18 @@
-/* The network that finds people, as the neural engine takes it: model image and weights. */
+/* The network that finds people, as the neural engine takes it on the processor and on a GPU: model images and weights. */
+    .macro part name, file
+    .balign 64
+    .globl \name
+    .hidden \name
+\name:
+    .incbin "\file"
+    .globl \name\()_end
+    .hidden \name\()_end
+\name\()_end:
+    .endm
+
     .section .rodata
-    .balign 64
-    .globl partis_portrait_model
-    .hidden partis_portrait_model
-partis_portrait_model:
-    .incbin "portrait.net"
-    .globl partis_portrait_model_end
-    .hidden partis_portrait_model_end
-partis_portrait_model_end:
-    .balign 64
-    .globl partis_portrait_weights
-    .hidden partis_portrait_weights
-partis_portrait_weights:
-    .incbin "portrait.net.weights"
-    .globl partis_portrait_weights_end
-    .hidden partis_portrait_weights_end
-partis_portrait_weights_end:
+    part partis_portrait_model, portrait.net
+    part partis_portrait_weights, portrait.net.weights
+    part partis_portrait_gpu_model, portrait_gpu.net
+    part partis_portrait_gpu_weights, portrait_gpu.net.weights
     .section .note.GNU-stack, "", %progbits
