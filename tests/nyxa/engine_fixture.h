@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "nyxa/engine.h"
 #include "nyxa/run_record.h"
@@ -31,8 +32,8 @@ public:
         return result;
     }
 
-    // Merges all frames, without aligning and fusing other exposures.
-    int merge_alone(MergeMode merge) {
+    // Merges all frames, without aligning and fusing other exposures. Without a mode the camera's decides.
+    int merge_alone(std::optional<MergeMode> merge) {
         Engine* engine = nullptr;
         param.use_plexo = merge == MergeMode::kPlexo;
         param.merge = merge;

@@ -50,13 +50,26 @@ TEST(Engine, AllMergesGiveOneBrightness) {
     sim::CaptureSettings settings;
     settings.exposures = {{0, 2}, {0, 2}, {0, 2}}; // half of the light is left to the digital gain
     const sim::Scene scene = flat_scene(640, 528, 0.2f);
-    for (const MergeMode merge : {MergeMode::kMfImpl, MergeMode::kLumfa}) {
+    for (const MergeMode merge : {MergeMode::kVanto, MergeMode::kMfImpl, MergeMode::kLumfa}) {
         sim::SimulatedCapture capture = sim::simulate(scene, settings);
         EngineShot shot(capture);
         ASSERT_EQ(shot.merge_alone(merge), KEL_NYXE_OK);
         const double expected = 0.2 * 1023 * (1 / 1.9 + 2 + 1 / 1.6) / 4;
         EXPECT_NEAR(cv::mean(shot.output)[0], expected, 0.02 * expected) << static_cast<int>(merge);
     }
+}
+
+TEST(Engine, TheCameraModeChoosesTheMergeOnTheProcessor) {
+    const sim::SimulatedCapture original = sim::simulate(sim::street_scene(640, 528), sim::burst(3));
+    const auto merged = [&](int mode, std::optional<MergeMode> merge) {
+        tools::Capture capture = original;
+        capture.camera_mode = mode;
+        EngineShot shot(capture);
+        EXPECT_EQ(shot.merge_alone(merge), KEL_NYXE_OK);
+        return shot.output;
+    };
+    for (const auto& [mode, merge] : {std::pair{544, MergeMode::kVanto}, {513, MergeMode::kMfImpl}})
+        EXPECT_EQ(cv::norm(merged(mode, std::nullopt), merged(mode, merge), cv::NORM_INF), 0) << mode;
 }
 
 TEST(Engine, ReportsTheReference) {
