@@ -69,9 +69,9 @@ struct Bench {
         const double time = fastest(
             [&] {
                 VANTOHandle* handle = nullptr;
-                if (KVANTO_VANTOPLUS_Init(nullptr, handle) != KEL_NYXE_OK ||
-                    KVANTO_SetRawInfo(*handle, info) != KEL_NYXE_OK ||
-                    KVANTO_ProcessFrames_MT(*handle, frames, 0) != KEL_NYXE_OK ||
+                if (KVANTO_VANTOPLUS_Init(nullptr, handle) != KEL_NYXE_OK) std::exit(1);
+                KVANTO_SetRawInfo(*handle, info);
+                if (KVANTO_ProcessFrames_MT(*handle, frames, 0) != KEL_NYXE_OK ||
                     KVANTO_RunVantoplusImage(*handle, {}, output) != KEL_NYXE_OK)
                     std::exit(1);
                 KVANTO_VANTOPLUS_Uninit(handle);

@@ -2,31 +2,14 @@
 // picture has its say, as far as it shows more than noise, so that faint texture in the dark counts too.
 #pragma once
 
-#include <array>
 #include <vector>
 
 #include <opencv2/core.hpp>
 
 #include "base/homography.h"
-#include "registration/camera_motion.h"
+#include "registration/picture_tiles.h"
 
 namespace nyxe {
-
-// Brightness in units of its noise: CV_32FC1 images, each half the size of the one before, whose noise has a variance
-// of 1 all over.
-using NoisePyramid = std::vector<cv::Mat>;
-
-NoisePyramid noise_pyramid(const cv::Mat& image, int levels);
-
-// The pixel of level 0 that the middle of pixel `p` of a level covers, and back.
-inline cv::Point2d from_level(cv::Point2d p, int level) {
-    const double scale = 1 << level;
-    return p * scale + cv::Point2d(0.5, 0.5) * (scale - 1);
-}
-inline cv::Point2d to_level(cv::Point2d p, int level) {
-    const double scale = 1 << level;
-    return (p - cv::Point2d(0.5, 0.5) * (scale - 1)) / scale;
-}
 
 // How far parts of the picture depart from the camera's motion: near things shift more than the background, and the
 // rows of a rolling shutter are not taken at one time.
@@ -68,21 +51,11 @@ public:
     LocalShifts follow(const NoisePyramid& frame, const Homography& map) const;
 
 private:
-    struct Tile;
-    struct Sight;
-
-    static std::array<Sight, 2> look(const Tile& tile, double usual_misfit);
-    static double usual_misfit(const std::vector<Tile>& tiles);
-
-    cv::Size tiles(int level) const;
-    Tile compare(int level, const cv::Mat& frame, const Motion& motion, cv::Point place, cv::Point2d shift) const;
-    std::vector<Tile> compare_all(int level, const cv::Mat& frame, const Motion& motion) const;
-    void follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place, cv::Point2f& shift) const;
-    MotionEquations weigh(const std::vector<Tile>& tiles, const MotionEquations& known, double scale,
+    MotionEquations weigh(const std::vector<PictureTile>& tiles, const MotionEquations& known, double scale,
                           const Motion& compared, Motion& motion) const;
+    void follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place, cv::Point2f& shift) const;
 
-    NoisePyramid reference_;
-    UnitPlane plane_;
+    PictureTiles tiles_;
 };
 
 } // namespace nyxe

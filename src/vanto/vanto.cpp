@@ -56,6 +56,7 @@ namespace {
 
 constexpr int kWorkers = 8;
 constexpr int kSmallestSide = 64; // samples
+constexpr int kMostBlack = 8192;  // of 14 bits
 
 template <class Work> int guarded(Work&& work) {
     try {
@@ -88,7 +89,8 @@ RawLayout layout_of(const VANTOrawInfo& info, const OvlxImage& frame) {
     std::int32_t bayer = 0;
     parse_raw_format(frame.pixelFormat, depth, bayer);
     RawLayout layout{14 - depth, {}, bayer == ZBP_GRBG || bayer == ZBP_GBRG ? 0 : 1};
-    for (std::size_t i = 0; i < 4; ++i) layout.black[i] = static_cast<int>(info.u32BlackLevel[i]) << layout.shift;
+    for (std::size_t i = 0; i < 4; ++i)
+        layout.black[i] = static_cast<int>(std::min(info.u32BlackLevel[i], 1u << 14)) << layout.shift;
     return layout;
 }
 
@@ -131,12 +133,9 @@ int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle) {
 
 void KVANTO_VANTOPLUS_Uninit(VANTOHandle* handle) { delete handle; }
 
-int KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info) {
-    if (*std::max_element(info.u32BlackLevel.begin(), info.u32BlackLevel.end()) >= 1u << 14)
-        return KEL_NYXE_ERR_INVALID_PARAM;
+void KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info) {
     handle.info = info;
     handle.info.fISPGain = usable_gain(info.fISPGain);
-    return KEL_NYXE_OK;
 }
 
 void KVANTO_WorkModeSet(VANTOHandle& handle, VantoWorkMode mode) { handle.mode = mode; }
@@ -158,9 +157,11 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
         for (const OvlxImage& frame : frames) burst.frames.push_back(samples_of(frame));
         burst.reference = reference;
         burst.layout = layout_of(handle.info, frames[0]);
+        if (*std::max_element(burst.layout.black.begin(), burst.layout.black.end()) > kMostBlack)
+            return static_cast<int>(KEL_NYXE_ERR_INVALID_PARAM);
         handle.format = frames[0];
         handle.aligned = align_frames(handle);
-        return KEL_NYXE_OK;
+        return static_cast<int>(KEL_NYXE_OK);
     });
 }
 

@@ -4,8 +4,10 @@
 //
 //     VANTOHandle* vanto = nullptr;
 //     int result = KVANTO_VANTOPLUS_Init(nullptr, vanto);
-//     if (result == 0) result = KVANTO_SetRawInfo(*vanto, info);
-//     if (result == 0) result = KVANTO_ProcessFrames_MT(*vanto, frames, 0);
+//     if (result == 0) {
+//         KVANTO_SetRawInfo(*vanto, info);
+//         result = KVANTO_ProcessFrames_MT(*vanto, frames, 0);
+//     }
 //     if (result == 0) result = KVANTO_RunVantoplusImage(*vanto, params, output);
 //     KVANTO_VANTOPLUS_Uninit(vanto);
 //
@@ -42,7 +44,7 @@ const ModuleVersionInfo& KVANTO_GetVersion();
 // All other calls take the handle, which serves one burst. A null manager means the heap.
 int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle);
 
-int KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info);
+void KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info);
 
 enum class VantoWorkMode {
     kAllFramesReady,

@@ -50,7 +50,7 @@ inline VantoResult run_vanto(tools::Capture& capture, const BurstRunParams& para
     VANTOHandle* handle = nullptr;
     if (arm) arm();
     run.result = KVANTO_VANTOPLUS_Init(nullptr, handle);
-    if (run.result == KEL_NYXE_OK) run.result = KVANTO_SetRawInfo(*handle, raw_info(capture));
+    if (run.result == KEL_NYXE_OK) KVANTO_SetRawInfo(*handle, raw_info(capture));
     if (run.result == KEL_NYXE_OK) run.result = KVANTO_ProcessFrames_MT(*handle, frames, 0);
     if (run.result == KEL_NYXE_OK) run.result = KVANTO_RunVantoplusImage(*handle, params, output);
     KVANTO_VANTOPLUS_Uninit(handle);

@@ -80,7 +80,7 @@ TEST(Vanto, FramesMayComeOneByOne) {
     VANTOHandle* handle = nullptr;
     ASSERT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
     KVANTO_WorkModeSet(*handle, VantoWorkMode::kOneByOne);
-    ASSERT_EQ(KVANTO_SetRawInfo(*handle, raw_info(capture)), KEL_NYXE_OK);
+    KVANTO_SetRawInfo(*handle, raw_info(capture));
     std::thread camera([&] {
         for (const int i : {2, 0, 1, 3}) {
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -110,6 +110,9 @@ TEST(Vanto, RefusesFramesThatDoNotFitTogether) {
     EXPECT_EQ(KVANTO_ProcessFrames_MT(*handle, {}, 0), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(KVANTO_ProcessFrames_MT(*handle, frames, 2), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(KVANTO_ProcessFrames_MT(*handle, std::vector<OvlxImage>(21, frames[0]), 0), KEL_NYXE_ERR_INVALID_PARAM);
+    KVANTO_SetRawInfo(*handle, {{1u << 13, 1u << 14, 0, 0}});
+    EXPECT_EQ(KVANTO_ProcessFrames_MT(*handle, frames, 0), KEL_NYXE_ERR_INVALID_PARAM);
+    KVANTO_SetRawInfo(*handle, {});
     frames[1].height -= 2;
     EXPECT_EQ(KVANTO_ProcessFrames_MT(*handle, frames, 0), KEL_NYXE_ERR_INVALID_PARAM);
     KVANTO_VANTOPLUS_Uninit(handle);

@@ -41,7 +41,7 @@ int merge(const MergeJob& job, const OvlxImage& output) {
     if (const int result = KVANTO_VANTOPLUS_Init(nullptr, handle)) return result;
     const std::unique_ptr<VANTOHandle, void (*)(VANTOHandle*)> owner(handle, KVANTO_VANTOPLUS_Uninit);
     logPrint(PRAX_qv::kInfo, "KVANTO_SetRawInfo");
-    if (const int result = KVANTO_SetRawInfo(*handle, info)) return result;
+    KVANTO_SetRawInfo(*handle, info);
     logPrint(PRAX_qv::kInfo, "KVANTO_ProcessFrames_MT");
     if (const int result = KVANTO_ProcessFrames_MT(*handle, frames, 0)) return result;
     logPrint(PRAX_qv::kInfo, "KVANTO_RunVantoplusImage");

@@ -1,0 +1,78 @@
+// The picture in tiles, each of which tells how far another frame lies beside the place where it is expected there:
+// Lucas-Kanade tracking, with all pixels of a tile and with an eye on what is noise.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+#include "registration/camera_motion.h"
+
+namespace nyxe {
+
+// Brightness in units of its noise: CV_32FC1 images, each half the size of the one before, whose noise has a variance
+// of 1 all over.
+using NoisePyramid = std::vector<cv::Mat>;
+
+NoisePyramid noise_pyramid(const cv::Mat& image, int levels);
+
+// The pixel of level 0 that the middle of pixel `p` of a level covers, and back.
+inline cv::Point2d from_level(cv::Point2d p, int level) {
+    const double scale = 1 << level;
+    return p * scale + cv::Point2d(0.5, 0.5) * (scale - 1);
+}
+inline cv::Point2d to_level(cv::Point2d p, int level) {
+    const double scale = 1 << level;
+    return (p - cv::Point2d(0.5, 0.5) * (scale - 1)) / scale;
+}
+
+constexpr int kPictureTile = 32; // pixels
+
+inline cv::Point2d middle_of(cv::Point tile) {
+    return cv::Point2d(tile * kPictureTile) + cv::Point2d(1, 1) * (0.5 * (kPictureTile + 1));
+}
+
+// How far the frame lies away in one direction.
+struct Sight {
+    cv::Point2d direction;
+    double shift;    // in pixels along it
+    double variance; // of the shift; 0 when nothing is known
+};
+
+// What a tile tells about how far the frame lies beside the place where the motion expects it.
+struct PictureTile {
+    cv::Point2d centre; // in units of the plane
+    // Sums over its pixels: of the reference's slopes multiplied, and of slopes times differences.
+    double xx = 0, xy = 0, yy = 0;
+    double x_more = 0, y_more = 0;
+    double misfit = 0; // the variance of the differences
+    double count = 0;  // of pixels; 0 for an empty tile
+
+    // A tile knows its shift well in the direction of its steepest slopes and less well across it. `usual_misfit` is
+    // the least that the differences are expected to vary by.
+    std::array<Sight, 2> look(double usual_misfit) const;
+};
+
+class PictureTiles {
+public:
+    explicit PictureTiles(NoisePyramid reference);
+
+    int levels() const { return static_cast<int>(reference_.size()); }
+    const UnitPlane& plane() const { return plane_; }
+    cv::Size grid(int level) const;
+
+    // The frame is read where the motion expects a tile and `shift` pixels away from there. A tile of which it shows
+    // less than half comes back empty.
+    PictureTile compare(int level, const cv::Mat& frame, const Motion& motion, cv::Point place,
+                        cv::Point2d shift) const;
+
+    // All that are not empty, without a shift.
+    std::vector<PictureTile> compare_all(int level, const cv::Mat& frame, const Motion& motion) const;
+
+private:
+    NoisePyramid reference_;
+    UnitPlane plane_;
+};
+
+} // namespace nyxe
