@@ -35,11 +35,6 @@ void copy_lines(const ByteSweep& sweep, const std::uint8_t* in, int plane, int y
 }
 
 // Units of one row. They are written by sixteen, beyond the row's end, where the next one follows.
-// The same where the lanes are neighbouring columns.
-NYXE_INLINE void slide_row(const std::uint8_t* line, int count, std::int32_t* to) {
-    for (int at = 0; at < count; at += 16) slide(line + at, to + at);
-}
-
 template <int kStride>
 NYXE_INLINE void join_row(const std::uint8_t* const* lanes, int stride, int count, std::int32_t* to) {
     for (int at = 0; at < count; at += 16) {
@@ -68,7 +63,6 @@ void fill_strip(const ByteSweep& sweep, const StripPlan& plan, const std::uint8_
     const bool inner = sweep.slice_index == nullptr && sweep.slices == 1 && sweep.left == 0 &&
                        plan.line <= sweep.width && top >= 0 && top + lines.count <= sweep.height &&
                        sweep.channel_step >= 64;
-    const bool slides = kUnitBytes == 4 && plan.units_of_taps && sweep.stride_x == 1 && sweep.taps.column_step == 1;
     for (int p = 0; p < plan.planes; ++p) {
         const std::uint8_t* sources[kUnitBytes];
         const bool direct = inner && !plan.units_of_taps && ((p + 1) * kUnitBytes < planes || followed);
@@ -94,10 +88,6 @@ void fill_strip(const ByteSweep& sweep, const StripPlan& plan, const std::uint8_
                     lanes[lane] = sources[lane] + line * line_step + phase % plan.phases_x;
                 }
                 std::int32_t* row = to + std::ptrdiff_t{i} * plan.pitch;
-                if (slides) {
-                    slide_row(lanes[0], plan.pitch, row);
-                    continue;
-                }
                 switch (sweep.stride_x) {
                 case 1: join_row<1>(lanes, 1, plan.pitch, row); break;
                 case 2: join_row<2>(lanes, 2, plan.pitch, row); break;

@@ -7,8 +7,7 @@ namespace nyxe::NYXE_VECTORS {
 void sweep_floats(const FloatSweep& sweep, const StripPlan& plan, std::byte* scratch) {
     auto* taps = reinterpret_cast<TapOffset*>(scratch + plan.offsets);
     auto* strip = reinterpret_cast<float*>(scratch + plan.strip);
-    if (const SweepRows by_rows = find_rows(sweep); by_rows != nullptr)
-        return sweep_channels(sweep, plan, by_rows, strip);
+    if (const SweepRows by_rows = find_rows(sweep); by_rows != nullptr) return sweep_channels(sweep, by_rows);
     Tile<FloatWork> tile{};
     tile.planes = plan.planes;
     tile.taps = taps;

@@ -4,8 +4,8 @@
 
 #include <cstring>
 
+#include "engine/cpu/convolution/byte_vector.h"
 #include "engine/cpu/convolution/strip.h"
-#include "engine/cpu/convolution/vector.h"
 
 namespace nyxe::NYXE_VECTORS {
 
