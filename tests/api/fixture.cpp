@@ -24,6 +24,8 @@ ClientCapture& Shot::client() {
         client_.frames[i] = {frame.samples.data(), &frame.info, frame.ev};
     }
     client_.output = output_.data();
+    faces_ = {static_cast<std::int32_t>(capture_.faces.size()), capture_.faces.data(), capture_.face_rotation};
+    client_.faces = &faces_;
     return client_;
 }
 

@@ -21,6 +21,7 @@ public:
 private:
     tools::Capture capture_;
     std::vector<std::uint16_t> output_;
+    KEL_NYXE_Faces faces_{};
     ClientCapture client_{};
 };
 

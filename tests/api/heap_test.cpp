@@ -29,7 +29,7 @@ bool has_picture(int result) { return result == KEL_NYXE_OK || result == KEL_NYX
 bool try_allocations(int process, int processes, bool all) {
     platform::set_htp_idle(true); // a network takes longer than the rest of the capture
     const nyxe::tools::Capture capture =
-        sim::simulate(sim::street_scene(kSmall, kSmall), {.exposures = {{-4}, {-2}, {}, {}}});
+        sim::simulate(sim::portrait_scene(kSmall, kSmall), {.exposures = {{-4}, {-2}, {}, {}}});
     const auto run = [&](long failing) {
         arm_heap_fault(failing);
         return client_run(&Shot(capture).client());
