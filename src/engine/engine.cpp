@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "engine/core/check.h"
 #include "engine/core/runner.h"
@@ -106,6 +107,15 @@ std::uint32_t check_blobs(KelN_Net** out, const Blobs& blobs) {
 
 bool aligned(const void* address, std::uintptr_t step) { return reinterpret_cast<std::uintptr_t>(address) % step == 0; }
 
+// Memory that runs out inside is a code like any other.
+template <class Work> std::uint32_t within_memory(Work&& work) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return kNetTooSmall;
+    }
+}
+
 // The runner's part. `create` is one of its two ways to create a net.
 template <class Create>
 std::uint32_t create(KelN_Net** out, const Blobs& blobs, std::uint8_t* workspace, Create create) {
@@ -119,7 +129,7 @@ std::uint32_t create(KelN_Net** out, const Blobs& blobs, std::uint8_t* workspace
     net.workspace = workspace != nullptr ? workspace - 8 : nullptr;
     net.flags &= ~std::uint32_t{kOwnsWorkspace};
     *out = &net;
-    const std::uint32_t result = create(*runner, net);
+    const std::uint32_t result = within_memory([&] { return create(*runner, net); });
     if (result != kNetOk) {
         *out = nullptr;
         net.runner = nullptr;
@@ -159,7 +169,9 @@ std::uint32_t qubo_create_net_alloc(KelN_Net** out, void* image, std::uint32_t i
                   [&](const KelN_RunnerOps& runner, KelN_Net& net) { return runner.create_alloc_workspace(out, net); });
 }
 
-std::uint32_t qubo_net_run(KelN_Net* net, std::uint64_t argument) { return net->runner->forward(net, argument); }
+std::uint32_t qubo_net_run(KelN_Net* net, std::uint64_t argument) {
+    return within_memory([&] { return net->runner->forward(net, argument); });
+}
 std::uint32_t qubo_net_destroy(KelN_Net* net) { return net->runner->release(*net); }
 
 void qubo_set_input_data(KelN_Net* net, std::uint32_t index, const void* data) {
