@@ -179,6 +179,18 @@ std::vector<std::uint16_t> run_on_tensor_processor(std::vector<std::uint16_t> ti
 sim::Scene street() { return sim::street_scene(2 * kSide, 2 * kSide).dimmed(0.125f); }
 
 // In decibels, for values up to 1.
+// The middle of a tile: enough to judge by, and quick under the sanitizers.
+Array middle(const Array& tile) {
+    constexpr std::int64_t kPart = kSide / 2;
+    Array part{{1, kPlanes, kPart, kPart}, tile.type, {}};
+    for (std::int64_t c = 0; c < kPlanes; ++c)
+        for (std::int64_t y = 0; y < kPart; ++y) {
+            const auto row = tile.values.begin() + (c * kSide + kPart / 2 + y) * kSide + kPart / 2;
+            part.values.insert(part.values.end(), row, row + kPart);
+        }
+    return part;
+}
+
 double quality(const Array& picture, const Array& truth) {
     double sum = 0;
     for (std::size_t i = 0; i < truth.values.size(); ++i)
@@ -187,17 +199,17 @@ double quality(const Array& picture, const Array& truth) {
 }
 
 TEST(Denoiser, LosesLittleInBytes) {
-    const Exporter exporter(quietnet_network(11), kSide);
+    const Exporter exporter(quietnet_network(11), kSide / 2);
     const PackedNet floats = pack(Graph(exporter.model(), {}), {});
     // Calibrated on other scenes than it is judged on.
     std::vector<Range> ranges;
     for (const float light : {1.f, 0.125f}) {
         NetRun net(floats);
-        net.set_input(0, as_input(shoot(sim::room_scene(2 * kSide, 2 * kSide).dimmed(light))));
+        net.set_input(0, middle(as_input(shoot(sim::room_scene(2 * kSide, 2 * kSide).dimmed(light)))));
         net.measure(ranges);
     }
     const PackedNet bytes = quantise(floats, ranges);
-    const Array input = as_input(shoot(street())), truth = as_input(shoot(street(), 0));
+    const Array input = middle(as_input(shoot(street()))), truth = middle(as_input(shoot(street(), 0)));
     const double before = quality(input, truth), in_floats = quality(denoise(floats, input), truth);
     const double in_bytes = quality(denoise(bytes, input), truth);
     std::ostringstream all;
@@ -228,7 +240,7 @@ TEST(Denoiser, GivesWhatTheTensorProcessorGives) {
 }
 
 TEST(Denoiser, RunsAsOftenAsItIsCreated) {
-    constexpr std::int64_t kSmall = 48;
+    constexpr std::int64_t kSmall = 16;
     const Exporter exporter(quietnet_network(11), kSmall);
     const PackedNet packed = pack(Graph(exporter.model(), {}), {});
     Array input{{1, kPlanes, kSmall, kSmall}, onnx::TensorProto::FLOAT, {}};
