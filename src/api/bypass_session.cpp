@@ -1,10 +1,10 @@
 // Passes one frame of the capture through unchanged, so that the camera can be judged without this library.
-#include <cstring>
 #include <new>
 
 #include "api/input_check.h"
 #include "api/session.h"
 #include "base/buffer.h"
+#include "base/parallel.h"
 
 namespace nyxe {
 
@@ -28,7 +28,7 @@ public:
         if (list->index != kFramePassed) return KEL_NYXE_OK;
         const View<std::uint16_t> input = samples(*list);
         if (input.empty()) return NYXE_REFUSE("the frame does not fit %d x %d", width_, height_);
-        copy(input, frame_.plane(width_, height_));
+        copy_plane(input, frame_.plane(width_, height_));
         filled_ = true;
         return KEL_NYXE_OK;
     }
@@ -38,7 +38,7 @@ public:
         const View<std::uint16_t> output = samples(*request.output);
         if (output.empty()) return NYXE_REFUSE("the output does not fit %d x %d", width_, height_);
         if (!filled_) return NYXE_REFUSE("frame %u, which passes through, was never added", kFramePassed);
-        copy(frame_.plane(width_, height_), output);
+        copy_plane(frame_.plane(width_, height_), output);
         *request.rect = {0, 0, width_, height_};
         return KEL_NYXE_OK;
     }
@@ -52,11 +52,6 @@ private:
         const OvlxImage& image = list.frames[0];
         if (image.width != width_ || image.height != height_ || image.pitches[0] / 2 < width_) return {};
         return {reinterpret_cast<std::uint16_t*>(image.planes[0]), width_, height_, image.pitches[0]};
-    }
-
-    static void copy(View<const std::uint16_t> from, View<std::uint16_t> to) {
-        for (int y = 0; y < from.height(); ++y)
-            std::memcpy(to.row(y), from.row(y), sizeof(std::uint16_t) * static_cast<std::size_t>(from.width()));
     }
 
     int width_;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/raw_format.h"
+#include "base/frame_image.h"
 
 namespace nyxe {
 
@@ -18,12 +18,7 @@ void fill_black_levels(_tag_RAWFrameInfo& info, std::uint32_t pixel_format) {
 }
 
 _tag_RAWImage make_raw_image_record(const OvlxImage& image, int ev, int rpc_fd, const _tag_RAWFrameInfo& info) {
-    _tag_RAWImage record;
-    record.data = reinterpret_cast<std::uint16_t*>(image.planes[0]);
-    record.width = image.width;
-    record.height = image.height;
-    record.step = image.pitches[0];
-    parse_raw_format(image.pixelFormat, record.depth, record.bayer);
+    _tag_RAWImage record = as_frame(image);
     record.ev = static_cast<float>(ev);
     record.sensorGain = info.sensorGain;
     record.ispGain = info.ispGain;

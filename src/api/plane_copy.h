@@ -3,15 +3,10 @@
 
 #include <cstring>
 
+#include "base/frame_image.h"
 #include "base/parallel.h"
-#include "base/view.h"
-#include "nyxe/nyxe.h"
 
 namespace nyxe {
-
-inline View<std::uint16_t> raw_view(const OvlxImage& image) {
-    return {reinterpret_cast<std::uint16_t*>(image.planes[0]), image.width, image.height, image.pitches[0]};
-}
 
 // The same frame over other memory, without padding.
 inline OvlxImage tight_image(OvlxImage image, std::uint8_t* plane) {

@@ -1,5 +1,7 @@
 #include "base/guided_filter.h"
 
+#include <algorithm>
+
 #include <opencv2/imgproc.hpp>
 
 #include "base/log.h"
@@ -7,30 +9,36 @@
 
 namespace nyxe {
 
-GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float eps) {
-    const auto box = [&](const cv::Mat& image) {
-        cv::Mat mean;
-        cv::boxFilter(image, mean, CV_32F, {2 * r + 1, 2 * r + 1}, {-1, -1}, true, cv::BORDER_REFLECT_101);
-        return mean;
+GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float eps, int border) {
+    constexpr float kSteepest = 32;
+    const auto average = [&](const cv::Mat& image, cv::Mat& mean) {
+        cv::boxFilter(image, mean, CV_32F, {2 * r + 1, 2 * r + 1}, {-1, -1}, true, border);
     };
-    const cv::Mat meanI = box(I);
-    const cv::Mat meanP = box(p);
-    const cv::Mat meanII = box(I.mul(I));
-    const cv::Mat meanIp = box(I.mul(p));
+    cv::Mat means[4]; // of I, p, I * I and I * p
+    parallel_each(4, [&](int i) {
+        cv::Mat product;
+        if (i >= 2) cv::multiply(I, i == 2 ? I : p, product, 1, CV_32F);
+        average(i == 0 ? I : i == 1 ? p : product, means[i]);
+    });
     GuidedModel model = {cv::Mat(I.size(), CV_32FC1), cv::Mat(I.size(), CV_32FC1)};
     parallel_rows(I.rows, I.cols, [&](int y) {
-        const auto* i = meanI.ptr<float>(y);
-        const auto* q = meanP.ptr<float>(y);
-        const auto* ii = meanII.ptr<float>(y);
-        const auto* ip = meanIp.ptr<float>(y);
+        const auto* i = means[0].ptr<float>(y);
+        const auto* q = means[1].ptr<float>(y);
+        const auto* ii = means[2].ptr<float>(y);
+        const auto* iq = means[3].ptr<float>(y);
         auto* a = model.a.ptr<float>(y);
         auto* b = model.b.ptr<float>(y);
         for (int x = 0; x < I.cols; ++x) {
-            a[x] = (ip[x] - i[x] * q[x]) / (ii[x] - i[x] * i[x] + eps);
-            b[x] = q[x] - a[x] * i[x];
+            const float variance = std::max(ii[x] - i[x] * i[x], 0.0f);
+            a[x] = std::clamp((iq[x] - i[x] * q[x]) / (variance + eps), -kSteepest, kSteepest);
+            b[x] = q[x] - i[x] * a[x];
         }
     });
-    return {box(model.a), box(model.b)};
+    parallel_each(2, [&](int i) {
+        cv::Mat& plane = i == 0 ? model.a : model.b;
+        average(plane, plane);
+    });
+    return model;
 }
 
 void FastGuidedFilter(const cv::Mat& I, const cv::Mat& p, cv::Mat& q, int r, double eps, int ddepth, int s) {

@@ -7,6 +7,7 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "burst/global_motion.h"
+#include "burst/neighbour_sweep.h"
 #include "burst/patch_cost.h"
 
 namespace nyxe {
@@ -32,18 +33,8 @@ public:
     }
 
     void sweep(int step) {
-        for (int i = 0; i < grid_.count(); ++i) {
-            const int patch = step > 0 ? i : grid_.count() - 1 - i;
-            const int row = patch / grid_.cols;
-            const int col = patch % grid_.cols;
-            const Offset neighbours[] = {
-                {col - step, row - step}, {col, row - step}, {col + step, row - step}, {col - step, row}};
-            for (const Offset& n : neighbours) {
-                if (n.x < 0 || n.y < 0 || n.x >= grid_.cols || n.y >= grid_.rows) continue;
-                const Offset candidate = motion_[grid_.index(n.y, n.x)];
-                if (candidate != motion_[grid_.index(row, col)]) try_motion(row, col, candidate);
-            }
-        }
+        sweep_neighbours(grid_.rows, grid_.cols, step, motion_,
+                         [&](int row, int col, Offset candidate) { try_motion(row, col, candidate); });
     }
 
     // Noise decides between positions that fit about equally well. Where it does, the camera's own movement is the best

@@ -7,6 +7,7 @@
 
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "burst/neighbour_sweep.h"
 #include "burst/patch_cost.h"
 
 namespace nyxe {
@@ -40,20 +41,9 @@ public:
         });
     }
 
-    // Each tile tries the motion of the neighbours visited before it; `step` is 1 or -1, the direction of travel.
     void sweep(MotionField& motion, int step) {
-        const int count = level_.rows() * level_.cols();
-        for (int i = 0; i < count; ++i) {
-            const int tile = step > 0 ? i : count - 1 - i;
-            const int row = tile / level_.cols();
-            const int col = tile % level_.cols();
-            const Offset neighbours[] = {
-                {col - step, row - step}, {col, row - step}, {col + step, row - step}, {col - step, row}};
-            for (const Offset& n : neighbours) {
-                if (n.x < 0 || n.y < 0 || n.x >= level_.cols() || n.y >= level_.rows()) continue;
-                try_motion(row, col, motion[index(n.y, n.x)], motion);
-            }
-        }
+        sweep_neighbours(level_.rows(), level_.cols(), step, motion,
+                         [&](int row, int col, Offset candidate) { try_motion(row, col, candidate, motion); });
     }
 
 private:
@@ -83,7 +73,6 @@ private:
 
     void try_motion(int row, int col, Offset candidate, MotionField& motion) {
         Offset& best = motion[index(row, col)];
-        if (candidate == best) return;
         const int x0 = col * level_.tile;
         const int y0 = row * level_.tile;
         const int x = x0 + candidate.x;

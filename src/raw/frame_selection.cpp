@@ -1,12 +1,12 @@
 #include "raw/frame_selection.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdlib>
 
 #include "base/log.h"
 #include "base/parallel.h"
+#include "raw/sharpness.h"
 #include "raw/thumbnail.h"
 
 namespace nyxe {
@@ -15,11 +15,10 @@ namespace {
 
 using PRAX_qv::logPrint;
 
-constexpr int kSmallestFace = 90;        // pixels of the half-size image, on both sides
-constexpr int kFaceLightTolerance = 11;  // of 255, between the leader and the median
-constexpr float kFaceLightShare = 0.1f;  // of the average face's brightness
-constexpr float kBlurThreshold = 0.1f;   // of the sharpest frame's score
-constexpr double kStrongestShare = 0.05; // of the gradients count twice
+constexpr int kSmallestFace = 90;       // pixels of the half-size image, on both sides
+constexpr int kFaceLightTolerance = 11; // of 255, between the leader and the median
+constexpr float kFaceLightShare = 0.1f; // of the average face's brightness
+constexpr float kBlurThreshold = 0.1f;  // of the sharpest frame's score
 
 // Right and bottom are exclusive.
 cv::Rect between(int left, int top, int right, int bottom) {
@@ -38,26 +37,6 @@ cv::Rect face_region(const cv::Mat& gray, const faceInfo& faces) {
     const __tag_rect& face = faces.rects[0];
     return between(std::max(face.left / 2, 1), std::max(face.top / 2, 1), std::min(face.right / 2, gray.cols - 1),
                    std::min(face.bottom / 2, gray.rows - 1));
-}
-
-// The sum of all gradients, and once more that of the strongest ones: edges count more than noise.
-std::int64_t sharpness(const cv::Mat& gray, const cv::Rect& region) {
-    std::array<std::int64_t, 512> histogram{};
-    for (int y = region.y; y < region.y + region.height; ++y) {
-        const auto* row = gray.ptr<std::uint8_t>(y);
-        const auto* below = gray.ptr<std::uint8_t>(y + 1);
-        for (int x = region.x; x < region.x + region.width; ++x)
-            ++histogram[static_cast<std::size_t>(std::abs(row[x + 1] - row[x]) + std::abs(below[x] - row[x]))];
-    }
-    std::int64_t score = 0;
-    auto strongest = static_cast<std::int64_t>(kStrongestShare * region.area());
-    for (std::int64_t gradient = 511; gradient > 0; --gradient) {
-        const std::int64_t count = histogram[static_cast<std::size_t>(gradient)];
-        const std::int64_t strong = std::min(count, strongest);
-        score += gradient * (count + strong);
-        strongest -= strong;
-    }
-    return score;
 }
 
 float mean_light(const cv::Mat& gray, const cv::Rect& region) {

@@ -113,12 +113,6 @@ void apply(ConstPlane frame, ConstPlane strengths, int depth, Plane result) {
     });
 }
 
-void copy(ConstPlane from, Plane to) {
-    parallel_rows(from.height(), from.width(), [&](int y) {
-        std::memcpy(to.row(y), from.row(y), sizeof(std::uint16_t) * static_cast<std::size_t>(from.width()));
-    });
-}
-
 } // namespace
 
 int KVANTO_RawSharpen(View<const std::uint16_t> source, View<std::uint16_t> result, int bayer, int depth,
@@ -129,7 +123,7 @@ int KVANTO_RawSharpen(View<const std::uint16_t> source, View<std::uint16_t> resu
     const int height = source.height() / 2;
     if (std::min(source.width(), source.height()) < kSmallestSide || (source.width() | source.height()) % 2 != 0 ||
         depth < 10 || depth > 14 || !is_bayer_order(bayer)) {
-        copy(source, result);
+        copy_plane(source, result);
         return KEL_NYXE_ERR_INVALID_PARAM;
     }
     const std::size_t cells = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
@@ -141,7 +135,7 @@ int KVANTO_RawSharpen(View<const std::uint16_t> source, View<std::uint16_t> resu
         choose_strengths(brightness.plane(width, height), SharpenTables(sharpness), strengths.plane(width, height));
         apply(source, strengths.plane(width, height), depth, result);
     } catch (const std::bad_alloc&) {
-        copy(source, result);
+        copy_plane(source, result);
         return KEL_NYXE_ERR_NO_MEMORY;
     }
     return KEL_NYXE_OK;

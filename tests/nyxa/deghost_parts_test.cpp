@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
 
+#include "base/guided_filter.h"
 #include "base/mat.h"
 #include "nyxa/deghost/face_light.h"
-#include "nyxa/deghost/guided_coefficients.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/red_area.h"
@@ -65,13 +65,13 @@ TEST(Masks, OnlyTouchedAndOnlyBrightRegionsAreChosen) {
 
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {
     const cv::Mat flat(40, 40, CV_8UC1, cv::Scalar(90));
-    const GuidedCoefficients even = guided_filter_coeffs(flat, cv::Mat(40, 40, CV_8UC1, cv::Scalar(64)), 8, 1);
+    const GuidedModel even = fit_guided_model(flat, cv::Mat(40, 40, CV_8UC1, cv::Scalar(64)), 8, 1);
     EXPECT_NEAR(cv::norm(even.a, cv::NORM_INF), 0, 1e-3);
     EXPECT_NEAR(cv::norm(even.b, cv::Mat(40, 40, CV_32FC1, cv::Scalar(64)), cv::NORM_INF), 0, 1e-2);
 
     cv::Mat edge(40, 40, CV_8UC1, cv::Scalar(20));
     edge.colRange(20, 40) = cv::Scalar(220);
-    const GuidedCoefficients steep = guided_filter_coeffs(edge, edge, 8, 1);
+    const GuidedModel steep = fit_guided_model(edge, edge, 8, 1);
     EXPECT_GT(steep.a.at<float>(20, 20), 0.9f);
     for (const int x : {0, 19, 20, 39}) {
         const float smooth = steep.a.at<float>(20, x) * edge.at<std::uint8_t>(20, x) + steep.b.at<float>(20, x);

@@ -2,22 +2,17 @@
 
 #include <algorithm>
 
-#include "base/bayer.h"
+#include "base/frame_image.h"
 
 namespace nyxe::tools {
 
 std::vector<_tag_RAWImage> Capture::records() {
     const std::array<int, 4> positions = bayer_positions(bayer);
     std::vector<_tag_RAWImage> records;
-    for (CapturedFrame& frame : frames) {
+    for (int i = 0; i < static_cast<int>(frames.size()); ++i) {
+        const CapturedFrame& frame = frames[static_cast<std::size_t>(i)];
         const _tag_RAWFrameInfo& info = frame.info;
-        _tag_RAWImage record;
-        record.data = frame.samples.data();
-        record.width = width;
-        record.height = height;
-        record.step = pitch;
-        record.depth = depth;
-        record.bayer = bayer;
+        _tag_RAWImage record = as_frame(descriptor(i));
         record.ev = frame.ev;
         record.sensorGain = info.sensorGain;
         record.ispGain = info.ispGain;

@@ -6,9 +6,9 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/bayer.h"
+#include "base/guided_filter.h"
 #include "base/log.h"
 #include "base/parallel.h"
-#include "nyxa/deghost/guided_coefficients.h"
 #include "nyxa/deghost/masks.h"
 
 namespace nyxe {
@@ -55,7 +55,7 @@ void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, const cv::M
 
 // Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter.
 void refine_reference(const cv::Mat& gray, const cv::Mat& reference_greens, cv::Mat& weight) {
-    const GuidedCoefficients filter = guided_filter_coeffs(gray, weight, 8, 1.0f);
+    const GuidedModel filter = fit_guided_model(gray, weight, 8, 1.0f, cv::BORDER_REPLICATE);
     parallel_rows(weight.rows, weight.cols, [&](int y) {
         const auto* a = filter.a.ptr<float>(y);
         const auto* b = filter.b.ptr<float>(y);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "base/between.h"
 #include "base/parallel.h"
 
 namespace nyxe {
@@ -47,9 +48,9 @@ public:
 
     // Along one row of the frame, between the centres of the areas.
     void along(int y, float* drift, int width) const {
-        const auto [above, below, lower] = between(y, rows_);
+        const auto [above, below, lower] = Between(y, rows_ * kArea, rows_);
         for (int x = 0; x < width; ++x) {
-            const auto [left, right, further] = between(x, cols_);
+            const auto [left, right, further] = Between(x, cols_ * kArea, cols_);
             const int position = 2 * (y % 2) + x % 2;
             drift[x] =
                 (1 - lower) * ((1 - further) * at(above, left, position) + further * at(above, right, position)) +
@@ -58,19 +59,6 @@ public:
     }
 
 private:
-    struct Between {
-        int first;
-        int second;
-        float share; // of the second
-    };
-
-    static Between between(int place, int count) {
-        const float at =
-            std::clamp((static_cast<float>(place) + 0.5f) / kArea - 0.5f, 0.0f, static_cast<float>(count - 1));
-        const int first = static_cast<int>(at);
-        return {first, std::min(first + 1, count - 1), at - static_cast<float>(first)};
-    }
-
     float at(int row, int col, int position) const {
         return means_[static_cast<std::size_t>(4 * (row * cols_ + col) + position)];
     }

@@ -1,7 +1,8 @@
 // Merges frames with LUMFA: whole bursts in its own mode, and the middle exposures of every capture.
 #include <algorithm>
 
-#include "base/raw_format.h"
+#include "base/frame_image.h"
+#include "base/parallel.h"
 #include "lumfa/lumfa.h"
 #include "nyxa/merge/merge.h"
 #include "nyxa/merge/merged_frame.h"
@@ -15,15 +16,7 @@ md describe(const std::vector<_tag_RAWImage>& frames, int count) {
     const _tag_RAWImage& first = frames[0];
     md record;
     record.count = count;
-    for (int i = 0; i < std::min(count, LUMFA_MaxInput); ++i) {
-        const _tag_RAWImage& frame = frames[static_cast<std::size_t>(i)];
-        OvlxImage& input = record.input[static_cast<std::size_t>(i)];
-        input.pixelFormat = combine_format(frame.depth, frame.bayer);
-        input.width = frame.width;
-        input.height = frame.height;
-        input.planes[0] = reinterpret_cast<std::uint8_t*>(frame.data);
-        input.pitches[0] = frame.step;
-    }
+    std::transform(frames.begin(), frames.begin() + std::min(count, LUMFA_MaxInput), record.input.begin(), as_image);
     for (std::size_t i = 0; i < 4; ++i) record.blacklevel[i] = static_cast<std::int32_t>(first.black_level[i]);
     record.wbbgr = {first.awb_gain[2], first.awb_gain[1], first.awb_gain[0]};
     record.sensorgain = first.sensorGain;
@@ -50,7 +43,7 @@ int run_lumfa(MergeJob& job) {
     _tag_RAWImage merged = first; // the digital gain is in the samples already
     merged.ispGain = 1.0f;
     apply_lsc_digitalgain(merged, job.gain_map);
-    write_output(first, job.output);
+    copy_plane(first.view(), raw_view(job.output));
     return KEL_NYXE_OK;
 }
 

@@ -1,5 +1,7 @@
 // Merges the burst on the processor.
+#include "base/frame_image.h"
 #include "base/log.h"
+#include "base/parallel.h"
 #include "burst/raw_mf.h"
 #include "nyxa/merge/merge.h"
 #include "nyxa/merge/merged_frame.h"
@@ -20,7 +22,7 @@ int run_raw_mf(MergeJob& job) {
                    }});
     const int result = merge.run();
     if (result != KEL_NYXE_OK) return result;
-    write_output(job.frames[0], job.output);
+    copy_plane(job.frames[0].view(), raw_view(job.output));
     narrow_valid_area(job.param.out_rect, merge.valid_rect());
     return KEL_NYXE_OK;
 }

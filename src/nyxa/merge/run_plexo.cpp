@@ -1,20 +1,18 @@
 // The burst goes to the GPU merge as it is and comes back as one colour picture.
-#include <algorithm>
 #include <cmath>
-#include <cstring>
 
+#include "base/frame_image.h"
 #include "base/log.h"
-#include "base/raw_format.h"
+#include "base/parallel.h"
 #include "base/rpc_memory.h"
 #include "nyxa/engine_state.h"
 #include "nyxa/merge/bgr_to_bayer.h"
 #include "nyxa/merge/merge.h"
+#include "nyxa/merge/merged_frame.h"
 #include "plexo/plexo.h"
 
 namespace nyxe {
 namespace {
-
-constexpr int kMargin = 4; // samples at the frame's edge that the merge cannot vouch for
 
 // Hands the merge's questions on to the caller. A cancelled merge ends early but doesn't say so: this remembers it.
 struct Caller {
@@ -56,9 +54,7 @@ void describe_images(const MergeJob& job, const RpcBuffer& merged, plexo_param& 
     plexo.refIndex = 0;
     for (int i = 0; i < job.count; ++i) {
         const _tag_RAWImage& frame = job.frames[i];
-        OvlxImage& input = plexo.inputImages[i];
-        input = {combine_format(frame.depth, frame.bayer), frame.width, frame.height, {}, {2 * frame.width}};
-        input.planes[0] = reinterpret_cast<std::uint8_t*>(frame.data);
+        plexo.inputImages[i] = as_image(frame);
         plexo.fds[i] = frame.rpc_fd;
         PRAX_qv::logPrint(2, "input[%02d] rpc_fd=%d", i, frame.rpc_fd);
     }
@@ -91,11 +87,8 @@ int run_plexo(MergeJob& job) {
 
     const View<const std::uint16_t> picture(reinterpret_cast<const std::uint16_t*>(merged.data()), 3 * width, height);
     BGRInvert2bayer(picture, reference.view(), reference.bayer);
-    std::memcpy(job.output.planes[0], reference.data, std::size_t{2} * width * height);
-
-    __tag_rect& valid = job.param.out_rect;
-    valid = {std::max(valid.left, kMargin), std::max(valid.top, kMargin), std::min(valid.right, width - kMargin),
-             std::min(valid.bottom, height - kMargin)};
+    copy_plane(reference.view(), raw_view(job.output));
+    narrow_valid_area(job.param.out_rect, {0, 0, width, height});
     PRAX_qv::logPrint(2, "plexo out");
     return KEL_NYXE_OK;
 }

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <memory>
 
+#include "base/frame_image.h"
 #include "base/log.h"
 #include "base/parallel.h"
-#include "base/raw_format.h"
 #include "nyxa/merge/merge.h"
 #include "nyxa/merge/merged_frame.h"
 #include "raw/lens_shading.h"
@@ -16,12 +16,6 @@ namespace nyxe {
 namespace {
 
 using PRAX_qv::logPrint;
-
-OvlxImage describe(const _tag_RAWImage& frame) {
-    OvlxImage image = {combine_format(frame.depth, frame.bayer), frame.width, frame.height, {}, {frame.step}};
-    image.planes[0] = reinterpret_cast<std::uint8_t*>(frame.data);
-    return image;
-}
 
 int merge(const MergeJob& job, const OvlxImage& output) {
     const _tag_RAWImage& reference = job.frames[0];
@@ -34,7 +28,7 @@ int merge(const MergeJob& job, const OvlxImage& output) {
     // The more light there is, the less may pass for noise.
     params.distanceScale = std::clamp((reference.sensorGain * job.digital_gain - 40) / -200 + 1.5f, 1.0f, 1.5f);
     std::vector<OvlxImage> frames;
-    for (int i = 0; i < job.count; ++i) frames.push_back(describe(job.frames[static_cast<std::size_t>(i)]));
+    for (int i = 0; i < job.count; ++i) frames.push_back(as_image(job.frames[static_cast<std::size_t>(i)]));
 
     VANTOHandle* handle = nullptr;
     logPrint(PRAX_qv::kInfo, "KVANTO_VANTOPLUS_Init");
@@ -57,7 +51,7 @@ int mfdenoise(MergeJob& job) {
     _tag_RAWImage merged = reference;
     merged.data = reinterpret_cast<std::uint16_t*>(job.output.planes[0]);
     merged.step = job.output.pitches[0];
-    const int result = merge(job, describe(merged));
+    const int result = merge(job, as_image(merged));
     logPrint(PRAX_qv::kDebug, "mfdenoise out,errcode=%d", result);
     if (result != KEL_NYXE_OK) return result;
     merged.ispGain = 1; // the digital gain is in the samples already

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/between.h"
 #include "base/parallel.h"
 
 namespace nyxe {
@@ -39,22 +40,6 @@ Curve tile_curve(const cv::Mat& tile, float clip_limit) {
     return curve;
 }
 
-// A position between the centres of two neighbouring tiles.
-struct Between {
-    std::size_t first;
-    std::size_t second;
-    float share; // of the second
-
-    Between(int position, int size, int tiles) {
-        const float at = std::clamp(
-            (static_cast<float>(position) + 0.5f) * static_cast<float>(tiles) / static_cast<float>(size) - 0.5f, 0.0f,
-            static_cast<float>(tiles - 1));
-        first = static_cast<std::size_t>(at);
-        second = std::min(first + 1, static_cast<std::size_t>(tiles - 1));
-        share = at - static_cast<float>(first);
-    }
-};
-
 } // namespace
 
 void equalise(cv::Mat& picture, float clip_limit, int tiles) {
@@ -71,8 +56,8 @@ void equalise(cv::Mat& picture, float clip_limit, int tiles) {
     for (int x = 0; x < picture.cols; ++x) columns.emplace_back(x, picture.cols, tiles);
     parallel_rows(picture.rows, picture.cols, [&](int y) {
         const Between down(y, picture.rows, tiles);
-        const Curve* upper = &curves[down.first * side];
-        const Curve* lower = &curves[down.second * side];
+        const Curve* upper = &curves[static_cast<std::size_t>(down.first) * side];
+        const Curve* lower = &curves[static_cast<std::size_t>(down.second) * side];
         auto* row = picture.ptr<std::int16_t>(y);
         for (int x = 0; x < picture.cols; ++x) {
             const Between& across = columns[static_cast<std::size_t>(x)];
