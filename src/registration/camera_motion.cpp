@@ -10,6 +10,7 @@ namespace {
 constexpr double kTurn = 0.02;
 constexpr double kStretch = 0.002; // zoom and shear
 constexpr double kPerspective = 0.003;
+constexpr double kRigidShare = 0.1; // of the last two, when the picture is taken to be rigid
 
 } // namespace
 
@@ -27,23 +28,27 @@ Homography UnitPlane::to_pixels(const Motion& m) const {
     return result;
 }
 
-MotionEquations::MotionEquations(double error) {
+MotionEquations::MotionEquations(double error, Freedom freedom, const Motion& start) : start_(start) {
     const auto expect = [&](const Motion& factors, double value, double spread) {
-        add(factors, value, std::pow(error / spread, 2));
+        add(factors, value - factors.dot(start), std::pow(error / spread, 2));
     };
+    const double share = freedom == Freedom::kRigid ? kRigidShare : 1;
     expect({0, 1, 0, -1, 0, 0, 0, 0}, 0, kTurn);
-    expect({0, 1, 0, 1, 0, 0, 0, 0}, 0, kStretch);
-    expect({1, 0, 0, 0, 1, 0, 0, 0}, 2, kStretch);
-    expect({1, 0, 0, 0, -1, 0, 0, 0}, 0, kStretch);
-    expect({0, 0, 0, 0, 0, 0, 1, 0}, 0, kPerspective);
-    expect({0, 0, 0, 0, 0, 0, 0, 1}, 0, kPerspective);
+    expect({0, 1, 0, 1, 0, 0, 0, 0}, 0, share * kStretch);
+    expect({1, 0, 0, 0, 1, 0, 0, 0}, 2, share * kStretch);
+    expect({1, 0, 0, 0, -1, 0, 0, 0}, 0, share * kStretch);
+    expect({0, 0, 0, 0, 0, 0, 1, 0}, 0, share * kPerspective);
+    expect({0, 0, 0, 0, 0, 0, 0, 1}, 0, share * kPerspective);
 }
 
-cv::Matx<double, 8, 8> MotionEquations::matrix() const {
-    cv::Matx<double, 8, 8> both = left_;
+std::optional<MotionEquations::Solution> MotionEquations::solution() const {
+    Matrix both = left_;
     for (int i = 0; i < 8; ++i)
         for (int j = 0; j < i; ++j) both(j, i) = both(i, j);
-    return both;
+    bool solved = false;
+    const Matrix inverse = both.inv(cv::DECOMP_CHOLESKY, &solved);
+    if (!solved) return std::nullopt;
+    return Solution{start_ + inverse * right_, inverse};
 }
 
 } // namespace nyxe

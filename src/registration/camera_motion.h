@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 
 #include <opencv2/core.hpp>
 
@@ -49,26 +50,45 @@ private:
     double unit_;
 };
 
+// How far the motion may be from what a steady hand does.
+enum class Freedom {
+    kRigid, // the picture shifts, turns and zooms a little
+    kFull,  // it may also stretch and tilt
+};
+
 // Normal equations. They begin with what to expect before anything is seen, since points that crowd in one lit corner
 // of the picture say little about turn, zoom, shear and perspective; the rest of the picture stays in place then.
 class MotionEquations {
 public:
-    // `error` is the typical error of the values that will be added with weight 1.
-    explicit MotionEquations(double error);
+    using Matrix = cv::Matx<double, 8, 8>;
 
-    void add(const Motion& factors, double value, double weight = 1) {
+    // `error` is the typical error of the values that will be added with weight 1. Values are those of the factors
+    // times the motion's difference from `start`.
+    explicit MotionEquations(double error, Freedom freedom = Freedom::kFull, const Motion& start = Motion::all(0));
+
+    void add(const Motion& factors, double value, double weight = 1) { add(factors, factors, value, weight); }
+
+    // The square of noisy factors takes the noise for knowledge. A second measurement of them, with noise of its own,
+    // avoids that.
+    void add(const Motion& factors, const Motion& again, double value, double weight) {
         const Motion weighted = factors * weight;
         for (int i = 0; i < 8; ++i)
-            for (int j = 0; j <= i; ++j) left_(i, j) += weighted[i] * factors[j];
+            for (int j = 0; j <= i; ++j) left_(i, j) += 0.5 * (weighted[i] * again[j] + weighted[j] * again[i]);
         right_ += weighted * value;
     }
 
-    // Both halves of the matrix on the left.
-    cv::Matx<double, 8, 8> matrix() const;
-    Motion solve() const { return matrix().solve(right_, cv::DECOMP_CHOLESKY); }
+    struct Solution {
+        Motion motion;
+        Matrix inverse; // of the equations: how far each value moves the motion
+    };
+    // Nothing when two measurements of the factors contradict each other, as noise does.
+    std::optional<Solution> solution() const;
+    // For factors that were added once.
+    Motion solve() const { return solution().value_or(Solution{start_, {}}).motion; }
 
 private:
-    cv::Matx<double, 8, 8> left_ = cv::Matx<double, 8, 8>::zeros(); // the lower half
+    Motion start_;
+    Matrix left_ = Matrix::zeros(); // the lower half
     Motion right_ = Motion::all(0);
 };
 

@@ -6,6 +6,7 @@
 #include <opencv2/core.hpp>
 
 #include "registration/Track.h"
+#include "registration/shift_search.h"
 #include "registration/whole_picture.h"
 
 namespace nyxe {
@@ -20,11 +21,13 @@ public:
     std::optional<Homography> find(const cv::Mat& image) const;
 
 private:
+    PictureFit fit(const std::vector<cv::Mat>& frame, const Motion& start, int from) const;
     int coarsest() const { return static_cast<int>(features_.levels.size()) - 1; }
 
     UnitPlane plane_;
     ReferenceFeatures features_;
     PictureEdges edges_;
+    ShiftSearch shifts_;
 };
 
 } // namespace nyxe

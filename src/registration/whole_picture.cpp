@@ -11,10 +11,10 @@ namespace {
 
 constexpr int kPartSide = 32;       // pixels
 constexpr int kMostInPart = 50;     // edge pixels
-constexpr float kLeastSlope = 2.5f; // gray levels per pixel
+constexpr float kLeastSlope = 0.5f; // gray levels per pixel
 constexpr float kClipped = 250;
-constexpr int kMostSteps = 8;
-constexpr double kMostDifference = 40; // gray levels; more says nothing more
+constexpr int kMostSteps = 12;
+constexpr double kClose = 0.01; // pixels: a smaller step ends the search
 
 double median(std::vector<double>& values) {
     if (values.empty()) return 0;
@@ -76,6 +76,7 @@ std::vector<PictureEdges::Edge> PictureEdges::pick_edges(const cv::Mat& image, i
 PictureEdges::Comparisons PictureEdges::compare(const cv::Mat& frame, int level, const Motion& motion) const {
     const std::vector<Edge>& edges = edges_[static_cast<std::size_t>(level)];
     const double scale = 1.0 / (1 << level);
+    const double per_unit = plane_.unit() * scale;
     Comparisons result;
     result.reserve(edges.size());
     for (const Edge& edge : edges) {
@@ -86,9 +87,12 @@ PictureEdges::Comparisons PictureEdges::compare(const cv::Mat& frame, int level,
         const int y = static_cast<int>(pixel.y);
         const float* upper = frame.ptr<float>(y) + x;
         const float* lower = frame.ptr<float>(y + 1) + x;
-        const double top = upper[0] + (upper[1] - upper[0]) * (pixel.x - x);
-        const double bottom = lower[0] + (lower[1] - lower[0]) * (pixel.x - x);
-        result.push_back({&edge, place, edge.gray - (top + (bottom - top) * (pixel.y - y))});
+        const double across_top = upper[1] - upper[0], across_bottom = lower[1] - lower[0];
+        const double top = upper[0] + across_top * (pixel.x - x);
+        const double bottom = lower[0] + across_bottom * (pixel.x - x);
+        const double across = across_top + (across_bottom - across_top) * (pixel.y - y);
+        result.push_back({&edge, place, edge.gray - (top + (bottom - top) * (pixel.y - y)), per_unit * across,
+                          per_unit * (bottom - top)});
     }
     return result;
 }
@@ -96,30 +100,28 @@ PictureEdges::Comparisons PictureEdges::compare(const cv::Mat& frame, int level,
 // What the edges say about the motion, and how far the parts of the picture agree on it.
 struct PictureEdges::Evidence {
     MotionEquations equations;
-    cv::Matx<double, 8, 8> scatter = cv::Matx<double, 8, 8>::zeros();
-
-    Motion solve() const { return equations.solve(); }
+    MotionEquations::Matrix scatter = MotionEquations::Matrix::zeros();
 
     // How far off the solution typically maps a point, in units.
-    double uncertainty(const Motion& motion, cv::Point2d p) const {
-        const cv::Point2d q = move_point(motion, p);
-        const cv::Matx<double, 8, 8> matrix = equations.matrix();
-        const Motion x = matrix.solve(Motion(p.x, p.y, 1, 0, 0, 0, p.x * q.x, p.y * q.x), cv::DECOMP_CHOLESKY);
-        const Motion y = matrix.solve(Motion(0, 0, 0, p.x, p.y, 1, p.x * q.y, p.y * q.y), cv::DECOMP_CHOLESKY);
+    double uncertainty(const MotionEquations::Solution& solution, cv::Point2d p) const {
+        const cv::Point2d q = move_point(solution.motion, p);
+        const Motion x = solution.inverse * Motion(p.x, p.y, 1, 0, 0, 0, p.x * q.x, p.y * q.x);
+        const Motion y = solution.inverse * Motion(0, 0, 0, p.x, p.y, 1, p.x * q.y, p.y * q.y);
         return std::sqrt(x.dot(scatter * x) + y.dot(scatter * y));
     }
 };
 
 // Each part may be a little brighter or darker than in the reference, as noise lifts the shadows of dark exposures:
 // only differences within a part count. What moved in the scene loses its say.
-PictureEdges::Evidence PictureEdges::weigh(const Comparisons& comparisons, const Motion& motion) {
+PictureEdges::Evidence PictureEdges::weigh(const Comparisons& comparisons, const Motion& motion, Freedom freedom,
+                                           Slopes slopes) {
     std::vector<double> sizes;
     for (const Comparison& c : comparisons) sizes.push_back(std::abs(c.difference));
     const double noise = std::max(1.48 * median(sizes), 1.0);
-    Evidence evidence{MotionEquations(noise)};
+    Evidence evidence{MotionEquations(noise, freedom, motion)};
 
     struct Term {
-        Motion factors;
+        Motion factors, again;
         double value, weight;
     };
     std::vector<Term> terms;
@@ -131,49 +133,66 @@ PictureEdges::Evidence PictureEdges::weigh(const Comparisons& comparisons, const
         const double usual = median(sizes);
 
         terms.clear();
-        Term mean = {Motion::all(0), 0, 0};
+        Term mean = {Motion::all(0), Motion::all(0), 0, 0};
         for (; begin != end; ++begin) {
-            const auto& [edge, place, difference] = *begin;
+            const auto& [edge, place, difference, slope_x, slope_y] = *begin;
             const cv::Point2d& p = edge->position;
-            const double tilt = edge->slope_x * place.x + edge->slope_y * place.y;
-            const Motion factors = {edge->slope_x * p.x, edge->slope_x * p.y, edge->slope_x, edge->slope_y * p.x,
-                                    edge->slope_y * p.y, edge->slope_y,       p.x * tilt,    p.y * tilt};
+            const auto in_motion = [&](double sx, double sy) {
+                const double tilt = sx * place.x + sy * place.y;
+                return Motion(sx * p.x, sx * p.y, sx, sy * p.x, sy * p.y, sy, p.x * tilt, p.y * tilt);
+            };
+            const Motion factors = in_motion(edge->slope_x, edge->slope_y);
+            const Motion again = slopes == Slopes::kOfBoth ? in_motion(slope_x, slope_y) : factors;
             const double trust = 1 / (1 + std::pow((difference - usual) / (2 * noise), 2));
-            terms.push_back({factors, difference + factors.dot(motion), trust * trust});
+            terms.push_back({factors, again, difference, trust * trust});
             mean.factors += factors * terms.back().weight;
+            mean.again += again * terms.back().weight;
             mean.value += terms.back().value * terms.back().weight;
             mean.weight += terms.back().weight;
         }
         Motion pull = Motion::all(0); // of this part, away from the motion
         for (const Term& term : terms) {
             const Motion factors = term.factors - mean.factors * (1 / mean.weight);
+            const Motion again = term.again - mean.again * (1 / mean.weight);
             const double value = term.value - mean.value / mean.weight;
-            evidence.equations.add(factors, value, term.weight);
-            pull += factors * ((value - factors.dot(motion)) * term.weight);
+            evidence.equations.add(factors, again, value, term.weight);
+            pull += factors * (value * term.weight);
         }
         evidence.scatter += pull * pull.t();
     }
     return evidence;
 }
 
-PictureFit PictureEdges::fit(const std::vector<cv::Mat>& frame, const Motion& start, int from, int to) const {
-    PictureFit fit{start, 0, 0};
-    for (int level = from; level >= to; --level) {
-        const cv::Mat& image = frame[static_cast<std::size_t>(level)];
-        for (int step = 0; step < kMostSteps; ++step) {
-            const Motion before = fit.motion;
-            const Evidence evidence = weigh(compare(image, level, before), before);
-            fit.motion = evidence.solve();
-            const double moved = plane_.worst_corner(
-                [&](cv::Point2d p) { return cv::norm(move_point(fit.motion, p) - move_point(before, p)); });
-            fit.uncertainty = plane_.worst_corner([&](cv::Point2d p) { return evidence.uncertainty(fit.motion, p); });
-            if (!(moved >= 0.05 * (1 << level))) break;
-        }
+std::optional<PictureFit> PictureEdges::fit_level(const cv::Mat& frame, int level, Motion motion,
+                                                  Freedom freedom) const {
+    for (int step = 1;; ++step) {
+        const Comparisons comparisons = compare(frame, level, motion);
+        const Evidence evidence = weigh(comparisons, motion, freedom, Slopes::kOfBoth);
+        auto solution = evidence.equations.solution();
+        const bool agree = solution.has_value();
+        // Edges that do not lie on each other yet have slopes that contradict each other. Those of the reference alone
+        // still lead closer, if more slowly.
+        if (!agree) solution = weigh(comparisons, motion, freedom, Slopes::kOfReference).equations.solution();
+        if (!solution) return std::nullopt;
+        const double moved = distance(motion, solution->motion);
+        motion = solution->motion;
+        if (moved >= kClose * (1 << level) && step < kMostSteps) continue;
+        if (!agree) return std::nullopt;
+        return PictureFit{motion,
+                          plane_.worst_corner([&](cv::Point2d p) { return evidence.uncertainty(*solution, p); })};
     }
-    const Comparisons rest = compare(frame[static_cast<std::size_t>(to)], to, fit.motion);
-    for (const Comparison& c : rest) fit.difference += std::min(std::abs(c.difference), kMostDifference);
-    fit.difference = rest.empty() ? kMostDifference : fit.difference / static_cast<double>(rest.size());
-    return fit;
+}
+
+PictureFit PictureEdges::fit(const std::vector<cv::Mat>& frame, const Motion& start, int from, int to,
+                             Freedom freedom) const {
+    PictureFit best;
+    best.motion = start;
+    for (int level = from; level >= to; --level) {
+        const auto finer = fit_level(frame[static_cast<std::size_t>(level)], level, best.motion, freedom);
+        if (!finer || !(finer->uncertainty <= best.uncertainty)) break;
+        best = *finer;
+    }
+    return best;
 }
 
 } // namespace nyxe

@@ -61,11 +61,11 @@ cv::Point2f map(const cv::Matx33d& matrix, float x, float y) {
     return {static_cast<float>(v[0] / v[2]), static_cast<float>(v[1] / v[2])};
 }
 
-cv::Matx33d hand_shake(const CaptureSettings& settings, int width, int height, std::uint64_t place) {
+cv::Matx33d hand_shake(const CaptureSettings& settings, int width, int height, int margin, std::uint64_t place) {
     float random[8];
     normals(place, normal_table(), random);
     normals(~place, normal_table(), random + 4);
-    const double reach = Scene::kMargin / 2.0;
+    const double reach = margin - Scene::kMargin / 2.0;
     const double dx = std::clamp<double>(random[0] * settings.shake * 0.7, -reach, reach);
     const double dy = std::clamp<double>(random[1] * settings.shake * 0.7, -reach, reach);
     const double angle = std::clamp(random[2], -2.5f, 2.5f) * settings.turn * 0.7 * CV_PI / 180;
@@ -128,7 +128,7 @@ SimulatedCapture::SimulatedCapture(const Scene& scene, const CaptureSettings& se
     for (std::size_t i = 0; i < settings.exposures.size(); ++i) {
         const Exposure& exposure = settings.exposures[i];
         const std::uint64_t place = scramble((std::uint64_t{settings.seed} << 32) + i);
-        poses_.push_back({hand_shake(settings, width, height, place), static_cast<float>(i)});
+        poses_.push_back({hand_shake(settings, width, height, scene.margin(), place), static_cast<float>(i)});
         tools::CapturedFrame frame;
         frame.ev = exposure.ev;
         frame.info = frame_info(settings, exposure);
@@ -144,6 +144,7 @@ cv::Mat SimulatedCapture::clean(const Pose& pose, float blur) const {
     cv::Mat out(height, width, CV_32FC1);
     const std::array<std::size_t, 4> colours = bayer_colours(bayer);
     const int steps = blur > 0 ? std::max(2, static_cast<int>(blur * 1.5f)) : 1;
+    const auto margin = static_cast<float>(scene_.margin());
     parallel_rows(height, width, [&](int y) {
         float* row = out.ptr<float>(y);
         for (int x = 0; x < width; ++x) {
@@ -153,8 +154,7 @@ cv::Mat SimulatedCapture::clean(const Pose& pose, float blur) const {
             for (int step = 0; step < steps; ++step) {
                 const float way =
                     steps > 1 ? blur * (static_cast<float>(step) / static_cast<float>(steps - 1) - 0.5f) : 0;
-                sum += sample(scene_.light[colour], at.x + way * 0.8f + Scene::kMargin,
-                              at.y + way * 0.6f + Scene::kMargin);
+                sum += sample(scene_.light[colour], at.x + way * 0.8f + margin, at.y + way * 0.6f + margin);
             }
             row[x] = sum / (static_cast<float>(steps) * white_balance_[colour]);
         }

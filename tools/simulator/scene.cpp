@@ -16,4 +16,15 @@ Scene Scene::dimmed(float factor) const {
     return scene;
 }
 
+Scene Scene::middle(int frame_width, int frame_height) const {
+    const cv::Point corner((width - frame_width) / 2, (height - frame_height) / 2);
+    Scene scene = *this;
+    scene.width = frame_width;
+    scene.height = frame_height;
+    for (Mover& mover : scene.movers) mover.position -= cv::Point2f(corner);
+    for (__tag_rect& face : scene.faces)
+        face = {face.left - corner.x, face.top - corner.y, face.right - corner.x, face.bottom - corner.y};
+    return scene;
+}
+
 } // namespace nyxe::sim

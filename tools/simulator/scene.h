@@ -20,7 +20,7 @@ struct Mover {
 };
 
 struct Scene {
-    // The frame shows the middle of the scene: this many pixels around it are there for the hand to wander to.
+    // The frame shows the middle of the scene: at least this many pixels around it are there for the hand to wander to.
     static constexpr int kMargin = 64;
 
     int width = 0; // of the frame
@@ -31,8 +31,13 @@ struct Scene {
     std::vector<Mover> movers;
     std::vector<__tag_rect> faces;
 
+    int margin() const { return (light[0].cols - width) / 2; }
+
     // The same scene with all its light multiplied.
     Scene dimmed(float factor) const;
+
+    // A smaller frame in the middle of this one, which leaves a hand that shakes more the room it needs.
+    Scene middle(int frame_width, int frame_height) const;
 };
 
 // A street at night: lamps, lit windows, signs, smooth and rough walls, foliage, cables and dark corners. Everything

@@ -1,0 +1,62 @@
+#include "registration/shift_search.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include <opencv2/imgproc.hpp>
+
+namespace nyxe {
+
+namespace {
+
+constexpr double kDetail = 5; // pixels: what is wider says little about the place
+constexpr float kNoise = 3;   // times the median strength of a frequency
+
+// Where between -0.5 and 0.5 a parabola through three values has its top, when the middle one is the largest.
+double top_of(double before, double middle, double after) {
+    const double bend = before - 2 * middle + after;
+    return bend < 0 ? 0.5 * (before - after) / bend : 0;
+}
+
+} // namespace
+
+cv::Mat ShiftSearch::spectrum(const cv::Mat& image) const {
+    cv::Mat wide;
+    cv::GaussianBlur(image, wide, {}, kDetail, kDetail, cv::BORDER_REPLICATE);
+    cv::Mat result = (image - wide).mul(window_);
+    cv::dft(result, result, cv::DFT_COMPLEX_OUTPUT);
+    return result;
+}
+
+ShiftSearch::ShiftSearch(const cv::Mat& reference) {
+    cv::createHanningWindow(window_, reference.size(), CV_32FC1);
+    cv::sqrt(window_, window_);
+    reference_ = spectrum(reference);
+}
+
+cv::Point2d ShiftSearch::find(const cv::Mat& image) const {
+    cv::Mat_<cv::Vec2f> products;
+    cv::mulSpectrums(spectrum(image), reference_, products, 0, true);
+    // Every frequency counts alike, or one long edge would outvote all that tells where along it the picture lies. Only
+    // those that are lost in noise count less.
+    std::vector<float> strengths;
+    for (const cv::Vec2f& value : products) strengths.push_back(std::hypot(value[0], value[1]));
+    const auto middle = strengths.begin() + std::ssize(strengths) / 2;
+    std::nth_element(strengths.begin(), middle, strengths.end());
+    const float noise = std::max(kNoise * *middle, 1e-6f);
+    for (cv::Vec2f& value : products) value *= 1 / (std::hypot(value[0], value[1]) + noise);
+    cv::Mat_<float> scores;
+    cv::idft(products, scores, cv::DFT_REAL_OUTPUT);
+
+    cv::Point at;
+    cv::minMaxLoc(scores, nullptr, nullptr, nullptr, &at);
+    const auto score = [&](int x, int y) {
+        return scores((at.y + y + scores.rows) % scores.rows, (at.x + x + scores.cols) % scores.cols);
+    };
+    // Shifts to the left and up stand at the far end.
+    return {at.x - (at.x > scores.cols / 2 ? scores.cols : 0) + top_of(score(-1, 0), score(0, 0), score(1, 0)),
+            at.y - (at.y > scores.rows / 2 ? scores.rows : 0) + top_of(score(0, -1), score(0, 0), score(0, 1))};
+}
+
+} // namespace nyxe

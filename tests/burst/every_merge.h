@@ -1,0 +1,70 @@
+// Runs any of the merges as the pipeline does, and judges the picture against the truth.
+#pragma once
+
+#include <string>
+
+#include "nyxa/engine_state.h"
+#include "nyxa/merge/merge.h"
+#include "raw/lens_shading.h"
+#include "simulator/capture.h"
+#include "simulator/measure.h"
+
+namespace nyxe {
+
+inline const char* name_of(MergeMode mode) {
+    switch (mode) {
+    case MergeMode::kVanto: return "VANTO";
+    case MergeMode::kLumfa: return "LUMFA";
+    case MergeMode::kPlexo: return "GPU";
+    case MergeMode::kMfImpl: return "MF_Impl";
+    }
+    return "";
+}
+
+class EveryMerge {
+public:
+    struct Merged {
+        int result = -1;
+        cv::Mat samples; // CV_16UC1, black at 0
+        __tag_rect area = {};
+        sim::PictureScore score;
+    };
+
+    EveryMerge() { engine_.use_plexo = plexo_initialize(&engine_.plexo, 0) == KEL_NYXE_OK; }
+    EveryMerge(const EveryMerge&) = delete;
+    EveryMerge& operator=(const EveryMerge&) = delete;
+    ~EveryMerge() { plexo_uninitialize(&engine_.plexo); }
+
+    Merged operator()(MergeMode mode, const sim::SimulatedCapture& capture) {
+        tools::Capture work = capture;
+        std::vector<_tag_RAWImage> frames = work.records();
+        cv::Mat gains(capture.height, capture.width, CV_16UC1);
+        lsc_resize(work.lens_shading(), gains, frames[0].bayer, frames[0].awb_gain);
+        DSKMG_Param param;
+        param.lensShading = work.lens_shading();
+        param.out_rect = {0, 0, capture.width, capture.height};
+        effect_param tuning;
+        tuning.csvar = 2.25f;
+        Merged merged;
+        merged.samples = cv::Mat(capture.height, capture.width, CV_16UC1);
+        OvlxImage output = work.descriptor(0);
+        output.planes[0] = merged.samples.data;
+        output.pitches[0] = static_cast<int>(merged.samples.step);
+        MergeJob job = {engine_, frames, static_cast<int>(frames.size()), gains, param, tuning, output, nullptr,
+                        nullptr, 1};
+        float extra_gain = 1;
+        bool clipped = false;
+        merged.result = multi_frames_denoise(job, mode, extra_gain, clipped);
+        merged.area = param.out_rect;
+        if (merged.result != KEL_NYXE_OK) return merged;
+        tools::Capture untouched = capture;
+        merged.score =
+            sim::score({frames[0].view(), 0}, sim::picture(untouched.records()[0]), capture.truth(0), &merged.area);
+        return merged;
+    }
+
+private:
+    Engine engine_;
+};
+
+} // namespace nyxe
