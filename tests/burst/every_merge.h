@@ -52,9 +52,7 @@ public:
         output.pitches[0] = static_cast<int>(merged.samples.step);
         MergeJob job = {engine_, frames, static_cast<int>(frames.size()), gains, param, tuning, output, nullptr,
                         nullptr, 1};
-        float extra_gain = 1;
-        bool clipped = false;
-        merged.result = multi_frames_denoise(job, mode, extra_gain, clipped);
+        merged.result = multi_frames_denoise(job, mode).code;
         merged.area = param.out_rect;
         if (merged.result != KEL_NYXE_OK) return merged;
         tools::Capture untouched = capture;
