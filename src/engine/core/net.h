@@ -48,6 +48,8 @@ std::uint32_t KelN_Net_DeviceSync(KelN_Net& net);
 void KelN_Net_SetLayerParam(KelN_Net& net, std::uint32_t key, const void* value, std::uint32_t type);
 std::uint32_t KelN_Net_FindLayerParam(KelN_Net& net, std::uint32_t key);
 std::uint32_t KelN_Net_SetExtFlag(KelN_Net& net, std::uint32_t value);
+// Whether normalisations keep the statistics of an earlier run: the tiles of a picture should be treated alike.
+bool KelN_Net_KeepsStatistics(KelN_Net& net);
 
 // Restricts the following runs to what these outputs need. A selection that fails leaves the former one.
 std::uint32_t KelN_Net_SelectIO(KelN_Net& net, const std::uint32_t* inputs, std::uint32_t input_count,

@@ -11,6 +11,12 @@ struct SharedRecord {
     std::uint8_t reserved[56];
     std::uint32_t state;
 };
+constexpr std::uint32_t kMeasures = 1; // runs compute their statistics anew
+
+SharedRecord* shared_record(KelN_Net& net) {
+    const KelN_NetExtension* more = extension(net);
+    return more != nullptr && more->level != 0 ? static_cast<SharedRecord*>(more->shared_record) : nullptr;
+}
 
 std::size_t parameter_size(std::uint32_t type) {
     const bool known = type == kF32 || type == kU8 || type == kI32 || type == kU16;
@@ -44,11 +50,15 @@ void KelN_Net_SetLayerParam(KelN_Net& net, std::uint32_t key, const void* value,
 }
 
 std::uint32_t KelN_Net_SetExtFlag(KelN_Net& net, std::uint32_t value) {
-    const KelN_NetExtension* more = extension(net);
-    if (more == nullptr || more->level == 0 || more->shared_record == nullptr) return kNetUnsupported;
-    std::uint32_t& state = static_cast<SharedRecord*>(more->shared_record)->state;
-    state = value == 0 ? state | 1 : state & ~1u;
+    SharedRecord* record = shared_record(net);
+    if (record == nullptr) return kNetUnsupported;
+    record->state = value == 0 ? record->state | kMeasures : record->state & ~kMeasures;
     return kNetOk;
+}
+
+bool KelN_Net_KeepsStatistics(KelN_Net& net) {
+    const SharedRecord* record = shared_record(net);
+    return record != nullptr && (record->state & kMeasures) == 0;
 }
 
 } // namespace nyxe

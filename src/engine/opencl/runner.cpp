@@ -23,6 +23,7 @@ std::unique_ptr<GpuNet> open_gpu(KelN_Net& net, std::uint32_t& result) {
 std::uint32_t connect_gpu(KelN_Net& net, std::unique_ptr<GpuNet> gpu) {
     if (net.workspace_size < sizeof(GpuNet*) || reinterpret_cast<std::uintptr_t>(net.workspace) % alignof(GpuNet*) != 0)
         return kNetInvalid;
+    if (KelN_NetExtension* more = extension(net); more != nullptr && more->level != 0) more->shared_record = nullptr;
     gpu_slot(net) = gpu.get();
     const std::uint32_t result = connect(net, opencl_runner());
     if (result == kNetOk) static_cast<void>(gpu.release()); // the net keeps it
@@ -68,6 +69,18 @@ void get_output_tensor(KelN_Net& net, std::uint32_t index, KelN_Tensor** out) {
     if (KelN_Tensor* tensor = KelN_Net_GetOutputTensor(net, KelN_Net_FindOutput(net, index))) *out = tensor;
 }
 
+// Its first bit says whether runs compute statistics or keep those of the run before.
+std::uint32_t bind_shared_record(KelN_Net& net, void* record, std::uint64_t) {
+    KelN_NetExtension* more = extension(net);
+    if (more == nullptr || more->level == 0) return kNetUnsupported;
+    more->shared_record = record;
+    return kNetOk;
+}
+std::uint32_t sync_shared_record(KelN_Net& net) {
+    const KelN_NetExtension* more = extension(net);
+    return more != nullptr && more->level != 0 ? KelN_Net_DeviceSync(net) : std::uint32_t{kNetUnsupported};
+}
+
 } // namespace
 
 const KelN_RunnerOps& opencl_runner() {
@@ -79,6 +92,9 @@ const KelN_RunnerOps& opencl_runner() {
         all.create_alloc_workspace = create_alloc_workspace;
         all.get_input_tensor = get_input_tensor;
         all.get_output_tensor = get_output_tensor;
+        all.bind_shared_record = bind_shared_record;
+        all.sync_shared_record = sync_shared_record;
+        all.set_ext_flag = KelN_Net_SetExtFlag;
         all.select_io = KelN_Net_SelectIO;
         return all;
     }();

@@ -1,5 +1,6 @@
 #include "engine/layers/statistics.h"
 
+#include "engine/core/net.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::gpu {
@@ -19,13 +20,16 @@ struct Statistics {
     const ocl::OclMem* means;
     const ocl::OclMem* factors;
 };
-std::uint32_t measure(const OperatorCall& call, int each, float epsilon, Statistics& result) {
+// Those of an earlier run stay when the net says so and `may_keep`.
+std::uint32_t measure(const OperatorCall& call, int each, float epsilon, bool may_keep, Statistics& result) {
     const KelN_Tensor& in = call.input();
     if (each < 1 || number(planes(in)) % each != 0)
         return KELN_FAIL(kNetInvalid, "Error: the channels form no groups.");
     const int sets = number(planes(in)) / each;
-    result = {keep_floats(call, 0, sets), keep_floats(call, 1, sets)};
+    bool fresh = false;
+    result = {keep_floats(call, 0, sets), keep_floats(call, 1, sets, &fresh)};
     if (result.means == nullptr || result.factors == nullptr) return kNetTooSmall;
+    if (may_keep && !fresh && KelN_Net_KeepsStatistics(call.net)) return kNetOk;
     const std::uint64_t work = std::uint64_t{in.shape[kH]} * in.shape[kW] * each / gpu_of(call.net).lanes();
     const int group = group_size(call, "instance_norm_step0", work);
     return launch(call, "instance_norm_step0", {group, sets}, group, in, *result.means, *result.factors, epsilon, each);
@@ -36,10 +40,11 @@ bool has_factors(const OperatorCall& call) {
     return constant_elements(call, 0) >= channels && constant_elements(call, call.constants() > 1 ? 1 : 0) >= channels;
 }
 
-std::uint32_t normalise(const OperatorCall& call, int each, float epsilon, bool scaled, std::uint32_t activation) {
+std::uint32_t normalise(const OperatorCall& call, int each, float epsilon, bool scaled, std::uint32_t activation,
+                        bool may_keep = false) {
     if (scaled && !has_factors(call)) return KELN_FAIL(kNetInvalid, "Error: a normalisation lacks its factors.");
     Statistics found;
-    if (const std::uint32_t result = measure(call, each, epsilon, found); result != kNetOk) return result;
+    if (const std::uint32_t result = measure(call, each, epsilon, may_keep, found); result != kNetOk) return result;
     const Constant scales{scaled ? 0 : UINT32_MAX}, biases{!scaled ? UINT32_MAX : call.constants() > 1 ? 1 : 0};
     return launch(call, "instance_norm_step1", items(call, call.output()), 0, call.input(), call.output(), *found.means,
                   *found.factors, scales, biases, slopes(call), each, activation_of(activation));
@@ -75,7 +80,7 @@ std::uint32_t run_normalize(const OperatorCall& call) {
 std::uint32_t run_instance_norm(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_InstanceNormLayer>();
     return normalise(call, number(call.input().shape[kD]), layer.epsilon, layer.mode == KelN_InstanceNormLayer::kAffine,
-                     layer.activation);
+                     layer.activation, true);
 }
 
 std::uint32_t run_group_norm(const OperatorCall& call) {
@@ -107,7 +112,7 @@ std::uint32_t run_modulated_norm(const OperatorCall& call) {
         if (!std::equal(call.input(i).shape, call.input(i).shape + 5, call.input().shape)) return kNetInvalid;
     const int each = number(call.input().shape[kD]);
     Statistics found;
-    if (const std::uint32_t result = measure(call, each, real(call, 9), found); result != kNetOk) return result;
+    if (const std::uint32_t result = measure(call, each, real(call, 9), true, found); result != kNetOk) return result;
     return launch(call, "mad_in", items(call, call.output()), 0, call.input(0), call.input(1), call.input(2),
                   call.output(), *found.means, *found.factors, Constant{0}, Constant{call.constants() > 1 ? 1u : 0u},
                   each);

@@ -200,4 +200,32 @@ INSTANTIATE_TEST_SUITE_P(Poolings, GpuOperator, ::testing::ValuesIn(poolings()),
 INSTANTIATE_TEST_SUITE_P(Reductions, GpuOperator, ::testing::ValuesIn(reductions()), name_of);
 INSTANTIATE_TEST_SUITE_P(Normalisations, GpuOperator, ::testing::ValuesIn(normalisations()), name_of);
 
+// A caller who cuts a picture into tiles lets them all have the first one's statistics.
+TEST(GpuStatistics, StayFromOneRunToTheNextWhenTheCallerWants) {
+    NetWriter writer(kRunnerOpenCl);
+    const std::uint32_t in = writer.input({{1, 1, 4, 16, 1}}), out = writer.tensor();
+    writer.layer(Op::InstanceNorm, {&in, 1}, {&out, 1});
+    writer.output(out);
+    LoadedNet net(writer.finish());
+    ASSERT_EQ(net.create(), kNetOk);
+    const auto run = [&](float factor) {
+        std::vector<float> values(64), result(64);
+        for (std::size_t i = 0; i < values.size(); ++i) values[i] = factor * noise(i);
+        qubo_set_input_data(net.get(), 0, values.data());
+        qubo_set_output_data(net.get(), 0, result.data());
+        EXPECT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+        return result;
+    };
+    const std::vector<float> alone = run(2);
+    std::uint32_t record[32] = {};
+    ASSERT_EQ(net->runner->bind_shared_record(*net.get(), record, 0), kNetOk);
+    ASSERT_EQ(net->runner->set_ext_flag(*net.get(), 0), kNetOk);
+    EXPECT_EQ(run(2), alone);
+    ASSERT_EQ(net->runner->set_ext_flag(*net.get(), 1), kNetOk);
+    const std::vector<float> next = run(4);
+    ASSERT_EQ(net->runner->set_ext_flag(*net.get(), 0), kNetOk);
+    EXPECT_NEAR(run(4)[5], alone[5], 1e-4);
+    EXPECT_NEAR(next[5] - next[6], 2 * (alone[5] - alone[6]), 1e-4);
+}
+
 } // namespace nyxe::testing
