@@ -1,16 +1,16 @@
 // Elements moved, none changed. Where a whole row moves along, it moves as vectors.
 #include "tensor.clh"
 
-int plane_at(Shape shape, Place at) { return (at.n * shape.channels + at.c) * shape.depth + at.d; }
-Place place_of(Shape shape, int x, int y, int plane) {
+INLINE int plane_at(Shape shape, Place at) { return (at.n * shape.channels + at.c) * shape.depth + at.d; }
+INLINE Place place_of(Shape shape, int x, int y, int plane) {
     const Place at = {plane / shape.depth / shape.channels, plane / shape.depth % shape.channels, y, x,
                       plane % shape.depth};
     return at;
 }
-float element(Source in, Shape shape, Place at) { return load1(in, shape, at.w, at.h, plane_at(shape, at)); }
+INLINE float element(Source in, Shape shape, Place at) { return load1(in, shape, at.w, at.h, plane_at(shape, at)); }
 
 // The element `first` and, for each step along the output's row, one `step` further. Every index stays in the tensor.
-float walked(Source in, Shape shape, Place first, Place step, int steps) {
+INLINE float walked(Source in, Shape shape, Place first, Place step, int steps) {
     const Place at = {first.n + step.n * steps, first.c + step.c * steps, first.h + step.h * steps,
                       first.w + step.w * steps, first.d + step.d * steps};
     return element(in, shape, at);
@@ -31,11 +31,27 @@ kernel void kernel_permute(Source in, Shape in_shape, Target out, Shape out_shap
     store(out, out_shape, x, y, plane, EACH_LANE(Lanes, PERMUTED));
 }
 
-// Rows become columns, four by four.
-kernel void kernel_transpose_axis_hw(Source in, Shape in_shape, Target out, Shape out_shape) {
-    HERE;
-#define TRANSPOSED(i) load1(in, in_shape, y, min(x + i, in_shape.height - 1), plane)
-    store(out, out_shape, x, y, plane, EACH_LANE(Lanes, TRANSPOSED));
+// The same where the input's columns become rows. A work item makes four of these, which lie side by side in the input.
+kernel void kernel_permute_columns(Source in, Shape in_shape, Target out, Shape out_shape, int n, int c, int h, int d) {
+    const int x = get_global_id(0) * LANES, y = get_global_id(1) * 4, plane = get_global_id(2);
+    const Place to = place_of(out_shape, x, y, plane);
+    const int index[5] = {to.n, to.c, to.h, to.w, to.d};
+    const Place from = {index[n], index[c], index[h], y, index[d]};
+    float4 columns[LANES];
+    EACH(i, LANES) {
+        const int steps = min(i, out_shape.width - 1 - x);
+        const Place at = {from.n + (n == 3) * steps, from.c + (c == 3) * steps, from.h + (h == 3) * steps, y,
+                          from.d + (d == 3) * steps};
+        columns[i] = load4(in, in_shape, y, at.h, plane_at(in_shape, at));
+    }
+#define ROW_0(i) columns[i].x
+#define ROW_1(i) columns[i].y
+#define ROW_2(i) columns[i].z
+#define ROW_3(i) columns[i].w
+    store(out, out_shape, x, y, plane, EACH_LANE(Lanes, ROW_0));
+    if (y + 1 < out_shape.height) store(out, out_shape, x, y + 1, plane, EACH_LANE(Lanes, ROW_1));
+    if (y + 2 < out_shape.height) store(out, out_shape, x, y + 2, plane, EACH_LANE(Lanes, ROW_2));
+    if (y + 3 < out_shape.height) store(out, out_shape, x, y + 3, plane, EACH_LANE(Lanes, ROW_3));
 }
 
 // Channels stand in a table of `across` columns that is turned.
@@ -106,7 +122,7 @@ kernel void kernel_strided_slice(Source in, Shape in_shape, Target out, Shape ou
 }
 
 // One of the outputs of a slice: the input from `begin` on.
-void cut(Source in, Shape in_shape, Target out, Shape out_shape, Place begin) {
+INLINE void cut(Source in, Shape in_shape, Target out, Shape out_shape, Place begin) {
     HERE;
     Place at = place_of(out_shape, x, y, plane);
     at.n += begin.n;

@@ -2,7 +2,7 @@
 // number, or the inner one.
 #include "tensor.clh"
 
-int channel_in(int inner, int block, int part, int channel, int channels) {
+INLINE int channel_in(int inner, int block, int part, int channel, int channels) {
     return inner ? channel * block * block + part : part * channels + channel;
 }
 

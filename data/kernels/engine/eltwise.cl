@@ -4,7 +4,7 @@
 
 #include "activation.clh"
 
-Lanes operand(Source tensor, Shape shape, Shape out, int x, int y, int plane) {
+INLINE Lanes operand(Source tensor, Shape shape, Shape out, int x, int y, int plane) {
     const int depth = plane % out.depth, channel = plane / out.depth % out.channels,
               batch = plane / out.depth / out.channels;
     const int own =

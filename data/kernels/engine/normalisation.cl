@@ -30,7 +30,7 @@ kernel void kernel_instance_norm_step0(Source in, Shape in_shape, global float* 
     }
 }
 
-Lanes normalised(Source in, Shape in_shape, int x, int y, int plane, int set, Constants means, Constants factors) {
+INLINE Lanes normalised(Source in, Shape in_shape, int x, int y, int plane, int set, Constants means, Constants factors) {
     return (load(in, in_shape, x, y, plane) - means[set]) * factors[set];
 }
 

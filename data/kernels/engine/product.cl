@@ -4,28 +4,34 @@
 #include "activation.clh"
 #include "group.clh"
 
-// The whole input, tightly packed, becomes one element for each output channel. A group of work items makes these for
-// PRODUCT_BATCHES batches, which share what is read of the weights.
+// The whole input, tightly packed, becomes one element for each output channel. A group of work items makes several
+// channels of several batches, so that it uses what it reads more than once.
 kernel void kernel_inner_product_axis_chw(Constants in, int length, Target out, Shape out_shape, Constants weights,
                                           Constants biases, Constants slopes, Activation activation) {
     local float shared[MOST_IN_GROUP];
-    const int channel = get_group_id(1), first = get_group_id(2) * PRODUCT_BATCHES;
-    Constants weight = weights + (long)channel * length;
-    Lanes sum[PRODUCT_BATCHES];
-    EACH(b, PRODUCT_BATCHES) sum[b] = 0;
+    const int channel = get_group_id(1) * PRODUCT_OUTPUTS, batch = get_group_id(2) * PRODUCT_BATCHES;
+    Lanes sum[PRODUCT_OUTPUTS][PRODUCT_BATCHES];
+    EACH(o, PRODUCT_OUTPUTS) EACH(b, PRODUCT_BATCHES) sum[o][b] = 0;
     for (int i = get_local_id(0) * LANES; i < length; i += get_local_size(0) * LANES) {
-        const Lanes factors = READ_FLOATS(LANES, weight + i);
-        EACH(b, PRODUCT_BATCHES) {
-            const Lanes v = READ_FLOATS(LANES, in + (long)min(first + b, out_shape.batches - 1) * length + i);
-            const Lanes product = v * factors;
-            sum[b] += i + LANES <= length ? product : select((Lanes)0, product, i + LANE_NUMBERS < length);
+        const LaneNumbers there = i + LANE_NUMBERS < length;
+        Lanes values[PRODUCT_BATCHES];
+        EACH(b, PRODUCT_BATCHES)
+        values[b] = select((Lanes)0, READ_FLOATS(LANES, in + (long)min(batch + b, out_shape.batches - 1) * length + i),
+                           there);
+        EACH(o, PRODUCT_OUTPUTS) {
+            Constants weight = weights + (long)min(channel + o, out_shape.channels - 1) * length;
+            const Lanes factors = select((Lanes)0, READ_FLOATS(LANES, weight + i), there);
+            EACH(b, PRODUCT_BATCHES) sum[o][b] = fma(values[b], factors, sum[o][b]);
         }
     }
-    for (int b = 0; b < PRODUCT_BATCHES && first + b < out_shape.batches; ++b) {
-        const float all = group_sum(shared, sum_lanes(sum[b])) + bias_of(biases, channel);
-        if (get_local_id(0) == 0)
-            store(out, out_shape, 0, 0, (first + b) * out_shape.channels + channel,
-                  activate(activation, slopes, channel, all));
+    float own[PRODUCT_OUTPUTS * PRODUCT_BATCHES];
+    EACH(o, PRODUCT_OUTPUTS) EACH(b, PRODUCT_BATCHES) own[o * PRODUCT_BATCHES + b] = sum_lanes(sum[o][b]);
+    for (int i = 0; i < PRODUCT_OUTPUTS * PRODUCT_BATCHES; ++i) {
+        const int o = channel + i / PRODUCT_BATCHES, b = batch + i % PRODUCT_BATCHES;
+        const float all = group_sum(shared, own[i]);
+        if (get_local_id(0) == 0 && o < out_shape.channels && b < out_shape.batches)
+            store(out, out_shape, 0, 0, b * out_shape.channels + o,
+                  activate(activation, slopes, o, all + bias_of(biases, o)));
     }
 }
 

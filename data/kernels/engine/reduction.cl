@@ -4,7 +4,7 @@
 #include "group.clh"
 
 // An output with a single column: work items of LANES columns would waste all lanes but one.
-void store1(Target out, Shape shape, int y, int plane, float value) { store(out, shape, 0, y, plane, value); }
+INLINE void store1(Target out, Shape shape, int y, int plane, float value) { store(out, shape, 0, y, plane, value); }
 
 // Every channel of the input has `depth` planes, every one of the output a single element.
 kernel void kernel_global_pooling(Source in, Shape in_shape, Target out, Shape out_shape, int maximum, float factor) {

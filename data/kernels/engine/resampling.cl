@@ -9,6 +9,24 @@ kernel void kernel_resize_nearest(Source in, Shape in_shape, Target out, Shape o
     store(out, out_shape, x, y, plane, EACH_LANE(Lanes, NEAREST));
 }
 
+// Twice as wide: columns beside each other share what they blend.
+INLINE Lanes doubled_row(Source in, Shape in_shape, int x, int y, int plane, int half_pixel) {
+    const Lanes middle = load(in, in_shape, x, y, plane);
+    const LaneNumbers more = columns_there(1, in_shape, x + 1);
+    const Lanes right = select(middle, load_spot(in, spot(in, in_shape, x + 1, y, plane)), more);
+    Lanes result;
+    if (half_pixel) {
+        const LaneNumbers less = columns_there(1, in_shape, x - 1);
+        const Lanes left = select(middle, load_there(less, 1, in, in_shape, spot(in, in_shape, x - 1, y, plane)), less);
+        result.even = mix(left.lo, middle.lo, 0.75f);
+        result.odd = mix(middle.lo, right.lo, 0.25f);
+    } else {
+        result.even = middle.lo;
+        result.odd = mix(middle.lo, right.lo, 0.5f);
+    }
+    return result;
+}
+
 kernel void kernel_resize_bilinear(Source in, Shape in_shape, Target out, Shape out_shape, Scale scale,
                                    int half_pixel) {
     HERE;
@@ -16,6 +34,12 @@ kernel void kernel_resize_bilinear(Source in, Shape in_shape, Target out, Shape 
     const float row = scale.height * (y + middle) - middle;
     const int above = max((int)floor(row), 0), below = min((int)floor(row) + 1, in_shape.height - 1);
     const float down = row - floor(row);
+    if (scale.width == 0.5f) {
+        store(out, out_shape, x, y, plane,
+              mix(doubled_row(in, in_shape, x / 2, above, plane, half_pixel),
+                  doubled_row(in, in_shape, x / 2, below, plane, half_pixel), (Lanes)down));
+        return;
+    }
     const Lanes column = scale.width * (GLUE(convert_float, LANES)(x + LANE_NUMBERS) + middle) - middle;
     const Lanes whole = floor(column);
     const LaneNumbers left = clamp(GLUE(convert_int, LANES)(whole), 0, in_shape.width - 1);
@@ -53,7 +77,7 @@ float position(Sampling how, float at, int size) {
     const float p = how.corners ? (at + 1) / 2 * (size - 1) : ((at + 1) * size - 1) / 2;
     return how.border ? clamp(p, 0.0f, size - 1.0f) : clamp(p, -2.0f, size + 1.0f);
 }
-float sample1(Source in, Shape shape, int x, int y, int z, int channel) {
+INLINE float sample1(Source in, Shape shape, int x, int y, int z, int channel) {
     const bool there = x >= 0 && x < shape.width && y >= 0 && y < shape.height && z >= 0 && z < shape.depth;
     return there ? load1(in, shape, x, y, channel * shape.depth + z) : 0;
 }

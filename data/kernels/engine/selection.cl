@@ -4,7 +4,7 @@
 #define FIRST_OF(shape)                                                                                                \
     (plane / ((shape).channels * (shape).depth) * (shape).channels * (shape).depth + plane % (shape).depth)
 
-Lanes largest(Source in, Shape shape, int x, int y, int first) {
+INLINE Lanes largest(Source in, Shape shape, int x, int y, int first) {
     Lanes result = load(in, shape, x, y, first);
     for (int c = 1; c < shape.channels; ++c) result = fmax(result, load(in, shape, x, y, first + c * shape.depth));
     return result;

@@ -41,7 +41,9 @@ std::uint32_t permute(const OperatorCall& call, const std::uint32_t (&order)[5])
         from[order[axis]] = number(axis);
     }
     if (std::count(from, from + 5, -1) != 0) return kNetInvalid;
-    if (from[kN] == kN && from[kC] == kC && from[kH] == kW && from[kW] == kH) return move(call, "transpose_axis_hw");
+    if (from[kW] == kH)
+        return launch(call, "permute_columns", items(call, call.output(), 4), 0, call.input(), call.output(), from[kN],
+                      from[kC], from[kH], from[kD]);
     return move(call, "permute", from[0], from[1], from[2], from[3], from[4]);
 }
 

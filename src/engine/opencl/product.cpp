@@ -31,8 +31,9 @@ std::uint32_t run_inner_product(const OperatorCall& call) {
     launch(call, "leave_float", items(call, in), 0, in, *packed);
     const int group = group_size(call, "inner_product_axis_chw", inputs / gpu_of(call.net).lanes());
     return launch(call, "inner_product_axis_chw",
-                  {group, number(out.shape[kC]), (batches + PRODUCT_BATCHES - 1) / PRODUCT_BATCHES}, group, *packed,
-                  length, out, Constant{0}, bias(layer.has_bias != 0), slopes(call), activation);
+                  {group, (number(out.shape[kC]) + PRODUCT_OUTPUTS - 1) / PRODUCT_OUTPUTS,
+                   (batches + PRODUCT_BATCHES - 1) / PRODUCT_BATCHES},
+                  group, *packed, length, out, Constant{0}, bias(layer.has_bias != 0), slopes(call), activation);
 }
 
 std::uint32_t run_matrix_product(const OperatorCall& call) {

@@ -14,7 +14,7 @@ const Floats kInput({2, 3, 7, 11}, noise);
 std::vector<Case> resizes() {
     std::vector<Case> all;
     for (const std::uint32_t flags : {0u, 1u, 2u})
-        for (const std::uint32_t width : {27u, 5u}) {
+        for (const std::uint32_t width : {27u, 5u, 21u, 22u}) {
             Case one{"resize_bilinear_" + std::to_string(flags) + "_to_" + std::to_string(width),
                      OneLayer(Op::ResizeBilinear)};
             one.layer.input(kInput);
