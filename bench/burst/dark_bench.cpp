@@ -109,7 +109,7 @@ std::string column(const char* name, const sim::PictureScore& score) {
 int main(int argc, char** argv) {
     std::vector<float> gains = {4, 16, 40}, shakes = {20, 100}, lights = {0};
     std::vector<std::string> photos;
-    std::vector<MergeMode> modes = {MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa};
+    std::vector<MergeMode> modes = {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa};
     unsigned seed = 1;
     int width = 1280;
     bool camera_only = false;

@@ -45,6 +45,7 @@ public:
         param.out_rect = {0, 0, capture.width, capture.height};
         effect_param tuning;
         tuning.csvar = 2.25f;
+        tuning.vanto_strength = 33;
         Merged merged;
         merged.samples = cv::Mat(capture.height, capture.width, CV_16UC1);
         OvlxImage output = work.descriptor(0);
