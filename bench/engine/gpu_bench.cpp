@@ -253,7 +253,7 @@ void compare_networks() {
 } // namespace
 } // namespace nyxe
 
-// gpu_bench [WORD]: only the operators whose names contain the word
+// gpu_bench [WORD]: only what contains the word
 int main(int count, char** words) try {
     const std::string wanted = count > 1 ? words[1] : "";
     const nyxe::Limits limits;
@@ -262,7 +262,7 @@ int main(int count, char** words) try {
     std::printf("%-34s %11s %-16s %11s of the possible\n", "", "32 bits", " of the possible", "16 bits");
     for (const nyxe::Work& work : nyxe::operators())
         if (work.name.find(wanted) != std::string::npos) nyxe::measure(work, limits);
-    if (wanted.empty()) nyxe::compare_networks();
+    if (std::string("denoiser").find(wanted) != std::string::npos) nyxe::compare_networks();
     return 0;
 } catch (const std::exception& problem) {
     std::fprintf(stderr, "%s\n", problem.what());

@@ -11,8 +11,6 @@ constant float kKernel[6][3] = {{0.25f, 0, 0},
                                 {1.0f / 24, 1.0f / 12, 1.0f / 6},
                                 {1.0f / 24, -1.0f / 12, 1.0f / 6},
                                 {0, 0, 1}};
-constant float kInput[6][6] = {{4, 0, -5, 0, 1, 0},  {0, -4, -4, 1, 1, 0}, {0, 4, -4, -1, 1, 0},
-                               {0, -2, -1, 2, 1, 0}, {0, 2, -1, -2, 1, 0}, {0, 4, 0, -5, 0, 1}};
 constant float kOutput[4][6] = {{1, 1, 1, 1, 1, 0}, {0, 1, -1, 2, -2, 0}, {0, 1, 1, 4, 4, 0}, {0, 1, -1, 8, -8, 1}};
 
 kernel void kernel_winograd_4x4_3x3_step0(Constants weights, global float* kernels, int inputs, int outputs) {
@@ -27,25 +25,48 @@ kernel void kernel_winograd_4x4_3x3_step0(Constants weights, global float* kerne
         kKernel[j][0] * half_way[i][0] + kKernel[j][1] * half_way[i][1] + kKernel[j][2] * half_way[i][2];
 }
 
-// Zeros surround the input.
+// Six values in a row or a column, transformed.
+#define TRANSFORM(out, in)                                                                                             \
+    out(0) = 4 * in(0) - 5 * in(2) + in(4);                                                                            \
+    out(1) = in(3) + in(4) - 4 * (in(1) + in(2));                                                                      \
+    out(2) = in(4) - in(3) + 4 * (in(1) - in(2));                                                                      \
+    out(3) = in(4) - in(2) + 2 * (in(3) - in(1));                                                                      \
+    out(4) = in(4) - in(2) - 2 * (in(3) - in(1));                                                                      \
+    out(5) = 4 * in(1) - 5 * in(3) + in(5);
+
+// Zeros surround the input. A work item transforms as many tiles of a row as there are lanes.
 kernel void kernel_winograd_4x4_3x3_step1(Source in, Shape in_shape, global float* tiles, int left, int top, int across,
                                           int count, int channel0) {
-    const int tile = get_global_id(0), channel = get_global_id(1), channels = get_global_size(1);
-    const int x = tile % across * 4 - left, y = tile / across * 4 - top;
-    float part[6][6], half_way[6][6];
-    EACH(i, 6)
-    EACH(j, 6) part[i][j] = x + j < 0 || x + j >= in_shape.width || y + i < 0 || y + i >= in_shape.height
-                                ? 0
-                                : load1(in, in_shape, x + j, y + i, channel0 + channel);
-    EACH(i, 6) EACH(j, 6) {
-        float sum = 0;
-        EACH(k, 6) sum += kInput[i][k] * part[k][j];
-        half_way[i][j] = sum;
+    const int first = get_global_id(0) * LANES, y = get_global_id(1) * 4 - top;
+    const int channel = get_global_id(2), channels = get_global_size(2);
+    const int x = first * 4 - left;
+    Lanes half_way[6][6];
+    EACH(j, 6) {
+        const LaneNumbers there = columns_there(4, in_shape, x + j);
+        Lanes column[6];
+        EACH(i, 6)
+        column[i] = y + i < 0 || y + i >= in_shape.height
+                        ? 0
+                        : load_there(there, 4, in, in_shape, spot(in, in_shape, x + j, y + i, channel0 + channel));
+#define COLUMN(i) column[i]
+#define HALF_WAY(i) half_way[i][j]
+        TRANSFORM(HALF_WAY, COLUMN)
     }
-    EACH(i, 6) EACH(j, 6) {
-        float sum = 0;
-        EACH(k, 6) sum += kInput[j][k] * half_way[i][k];
-        tiles[((i * 6 + j) * channels + channel) * count + tile] = sum;
+    global float* target = tiles + (long)channel * count + get_global_id(1) * across + first;
+    EACH(i, 6) {
+        Lanes row[6];
+#define ROW(j) half_way[i][j]
+#define COEFFICIENT(j) row[j]
+        TRANSFORM(COEFFICIENT, ROW)
+        for (int j = 0; j < 6; ++j, target += (long)channels * count) {
+            if (first + LANES <= across) {
+                WRITE_FLOATS(LANES, row[j], target);
+                continue;
+            }
+            float one[LANES];
+            GLUE(vstore, LANES)(row[j], 0, one);
+            for (int t = 0; first + t < across; ++t) target[t] = one[t];
+        }
     }
 }
 

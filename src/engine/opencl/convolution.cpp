@@ -151,14 +151,14 @@ std::uint32_t run_winograd(const OperatorCall& call) {
     const int count = (across * down + gpu.lanes() - 1) / gpu.lanes() * gpu.lanes();
     bool fresh = false;
     const ocl::OclMem* kernels = keep_floats(call, 0, std::uint64_t{36} * outputs * inputs, &fresh);
-    const ocl::OclMem* tiles = keep_floats(call, 1, std::uint64_t{36} * inputs * count);
-    const ocl::OclMem* products = keep_floats(call, 2, std::uint64_t{36} * outputs * count);
+    const ocl::OclMem* tiles = keep_floats(call, kSharedPlaces, std::uint64_t{36} * inputs * count);
+    const ocl::OclMem* products = keep_floats(call, kSharedPlaces + 1, std::uint64_t{36} * outputs * count);
     if (kernels == nullptr || tiles == nullptr || products == nullptr) return kNetTooSmall;
     if (fresh) launch(call, "winograd_4x4_3x3_step0", {inputs, outputs}, 0, Constant{0}, *kernels, inputs, outputs);
     std::uint32_t result = kNetOk;
     for (int n = 0; n < number(in.shape[kN]) && result == kNetOk; ++n) {
-        launch(call, "winograd_4x4_3x3_step1", {across * down, inputs}, 0, in, *tiles, conv.pad_left, conv.pad_top,
-               across, count, n * inputs);
+        launch(call, "winograd_4x4_3x3_step1", {(across + gpu.lanes() - 1) / gpu.lanes(), down, inputs}, 0, in, *tiles,
+               conv.pad_left, conv.pad_top, across, count, n * inputs);
         launch(call, "winograd_4x4_3x3_step2",
                {count / gpu.lanes(), (outputs + WINOGRAD_OUTPUTS - 1) / WINOGRAD_OUTPUTS, 36}, 0, *tiles, *kernels,
                *products, inputs, outputs, count);

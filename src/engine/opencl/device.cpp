@@ -5,6 +5,7 @@
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 #include "engine/core/runner.h"
+#include "engine/layers/convolution.h"
 #include "engine/opencl/planner.h"
 
 namespace nyxe {
@@ -45,6 +46,15 @@ bool suits_gpu(const LayerCall& call, Op type) {
     return type != Op::Pooling || call.outputs() == 1;
 }
 
+// Transformed convolutions pay when many channels share the transforms.
+bool gains_by_transforms(const LayerCall& call) {
+    constexpr std::uint32_t kMany = 64;
+    const auto& conv = call.layer<KelN_ConvLayer>();
+    return conv.kernel_h == 3 && conv.kernel_w == 3 && conv.stride_h == 1 && conv.stride_w == 1 &&
+           conv.dilation_h == 1 && conv.dilation_w == 1 && conv.groups == 1 && conv.border_type == kBorderConstant &&
+           conv.border_value == 0 && std::min(call.input().shape[kC], conv.channels) >= kMany;
+}
+
 std::uint32_t create_environment(KelN_Device&, KelN_Net& net, std::uint32_t offset) {
     if (offset == 0 || net.at<KelN_Layer>(offset).environment != 0) return kNetInvalid;
     const LayerCall call{net, offset};
@@ -53,7 +63,9 @@ std::uint32_t create_environment(KelN_Device&, KelN_Net& net, std::uint32_t offs
     const auto found = std::find_if(std::begin(kEnvironments), std::end(kEnvironments),
                                     [&](const EnvironmentOf& row) { return row.type == layer->type; });
     if (found == std::end(kEnvironments) || !suits_gpu(call, layer->type)) return kNetTooSmall;
-    call.layer().environment = qubo_object_new(net, kIdBit | found->id);
+    constexpr std::uint32_t kTransformed = 312;
+    const bool transforms = layer->type == Op::Conv && gains_by_transforms(call);
+    call.layer().environment = qubo_object_new(net, kIdBit | (transforms ? kTransformed : found->id));
     return call.layer().environment != 0 ? kNetOk : kNetTooSmall;
 }
 

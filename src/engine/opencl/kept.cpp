@@ -19,7 +19,8 @@ std::uint64_t constant_elements(const LayerCall& call, std::uint32_t index) {
 }
 
 const ocl::OclMem* keep_floats(const OperatorCall& call, std::uint32_t place, std::uint64_t elements, bool* fresh) {
-    TensorMemory& held = kept(call, place);
+    // No layer begins at 0.
+    TensorMemory& held = place < kSharedPlaces ? kept(call, place) : gpu_of(call.net).kept[place];
     if (fresh != nullptr) *fresh = held.width < elements;
     if (held.width >= elements) return &held.memory;
     held = {gpu_of(call.net).buffer(elements), static_cast<std::uint32_t>(elements), 1, 1};

@@ -50,8 +50,9 @@ inline std::uint32_t word(const LayerCall& call, std::uint32_t index) {
 inline int number(const LayerCall& call, std::uint32_t index) { return static_cast<int>(word(call, index)); }
 inline float real(const LayerCall& call, std::uint32_t index) { return std::bit_cast<float>(word(call, index)); }
 
-// Memory that an operator keeps from one run to the next, by a number of its own. It grows when it must. Null, or
-// false, when memory ran out.
+// Memory that an operator keeps from one run to the next, by a number of its own; from kSharedPlaces on all layers have
+// the same, for the time of a run. It grows when it must. Null, or false, when memory ran out.
+constexpr std::uint32_t kSharedPlaces = 100;
 const ocl::OclMem* keep_floats(const OperatorCall& call, std::uint32_t place, std::uint64_t elements,
                                bool* fresh = nullptr);
 bool keep_tensor(const OperatorCall& call, KelN_Tensor& tensor, std::uint32_t place = 0);

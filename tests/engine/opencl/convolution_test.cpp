@@ -71,6 +71,11 @@ std::vector<Case> convolutions() {
                              "depthwise_conv_k5x5_s1x1_d1x1_p2x2x2x2", "depthwise_conv_k5x5_s2x2_d1x1_p1x2x1x2"})
         all.push_back(convolution(name, 5, 5, 5));
 
+    // With many channels the kernels are transformed.
+    all.push_back(convolution("conv_k3x3_s1x1_d1x1_p1x1x1x1", 1, 64, 67));
+    all.back().name = "winograd_4x4_3x3";
+    all.back().tolerance = 2;
+
     // One element for each channel.
     Case full = convolution("depthwise_full_conv_k7x9_s1x1_d1x1", 3, 3, 3);
     full.layer = OneLayer(Op::Conv);
