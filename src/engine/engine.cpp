@@ -178,7 +178,7 @@ void qubo_set_input_data(KelN_Net* net, std::uint32_t index, const void* data) {
     net->runner->set_input_data(*net, index, const_cast<void*>(data));
 }
 void qubo_get_input_tensor(KelN_Net* net, std::uint32_t index, KelN_Tensor** out) {
-    net->runner->get_input_tensor(*net, index, out);
+    if (net->runner->get_input_tensor != nullptr) net->runner->get_input_tensor(*net, index, out);
 }
 void qubo_set_input_shape5d(KelN_Net* net, std::uint32_t index, const std::uint32_t* shape) {
     net->runner->set_input_shape5d(*net, index, shape);
@@ -196,7 +196,7 @@ void qubo_set_output_data(KelN_Net* net, std::uint32_t index, void* data) {
     net->runner->set_output_data(*net, index, data);
 }
 void qubo_get_output_tensor(KelN_Net* net, std::uint32_t index, KelN_Tensor** out) {
-    net->runner->get_output_tensor(*net, index, out);
+    if (net->runner->get_output_tensor != nullptr) net->runner->get_output_tensor(*net, index, out);
 }
 void qubo_set_output_shape5d(KelN_Net* net, std::uint32_t index, const std::uint32_t* shape) {
     net->runner->set_output_shape5d(*net, index, shape);
