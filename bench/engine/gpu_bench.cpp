@@ -5,7 +5,6 @@
 #include <functional>
 #include <numeric>
 
-#include "engine/denoiser_net.h"
 #include "engine/engine.h"
 #include "engine/layers/arrangement.h"
 #include "engine/layers/convolution.h"
@@ -13,9 +12,10 @@
 #include "engine/layers/resampling.h"
 #include "engine/layers/statistics.h"
 #include "engine/writer/net_writer.h"
+#include "netpack/denoiser_exporter.h"
 #include "opencl_probe.h"
 #include "processor_time.h"
-#include "qnnhtp/network.h"
+#include "quietnet/networks.h"
 
 namespace nyxe {
 namespace {
@@ -234,16 +234,14 @@ std::vector<Work> operators() {
 // The denoiser's network, beside the tensor processor's stand-in.
 void compare_networks() {
     constexpr std::uint32_t kSide = 512;
-    const std::string file = NETWORKS "/denoiser-11.upna";
-    const testing::DenoiserNet denoiser(file);
-    std::ifstream in(file, std::ios::binary);
-    const std::vector<char> blob(std::istreambuf_iterator<char>(in), {});
+    const std::span<const std::uint8_t> blob = quietnet_network(11);
     platform::Network other(blob.data(), blob.size());
     std::vector<std::uint16_t> from(kSide * kSide * 4, 20000), to(from.size());
     const double reference = least_processor_time([&] { other.run(0, from.data(), to.data()); }, 10);
     std::printf("\ndenoiser, a tile of 512 x 512: oneDNN %.0f ms", reference);
+    const tools::Graph graph(tools::DenoiserExporter(blob, kSide).model(), {});
     for (const bool half : {false, true}) {
-        const Net net(denoiser.model(kSide, kRunnerOpenCl, half));
+        const Net net(tools::pack(graph, {.runner = kRunnerOpenCl, .half = half}).model);
         const double taken = least_processor_time([&] { net.run(); }, 10);
         std::printf(", GPU with %d bits %.0f ms (%.2f x)", half ? 16 : 32, taken, taken / reference);
     }

@@ -152,10 +152,12 @@ public:
         EXPECT_EQ(run_once(net, first), kNetOk);
         EXPECT_EQ(run_once(net, again), kNetOk);
         EXPECT_TRUE(first == again) << "a second run differs";
-        EXPECT_EQ(net.release(), kNetOk);
-        EXPECT_EQ(net.create(), kNetOk);
-        EXPECT_EQ(run_once(net, again), kNetOk);
-        EXPECT_TRUE(first == again) << "a net created again differs";
+        if (runner_ == kRunnerCpu) { // others take their time to create, and have tests of their own for that
+            EXPECT_EQ(net.release(), kNetOk);
+            EXPECT_EQ(net.create(), kNetOk);
+            EXPECT_EQ(run_once(net, again), kNetOk);
+            EXPECT_TRUE(first == again) << "a net created again differs";
+        }
         const KelN_IOLayer& io = output_layer(net, index);
         std::copy_n(io.shape, 5, result.shape.begin());
         EXPECT_EQ(io.type, type_of<T>()) << "the output has another type";
