@@ -18,8 +18,8 @@ set(NYXE_SANITIZE "" CACHE STRING "Sanitizers to build with, such as address,und
 # x86-64 and arm64 agree bit for bit where the arithmetic is fixed: no contraction of a multiplication and an
 # addition unless the source asks for it.
 add_compile_options(-Wall -Wextra -Wshadow -Werror -ffp-contract=off)
-# Log lines name source files as seen from src/.
-add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/src/=)
+# Log lines name source files as seen from src/, also where the compiler's cache has made paths relative.
+add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/src/= -fmacro-prefix-map=../src/=)
 if(CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
     add_compile_options(-march=x86-64-v3)
 endif()

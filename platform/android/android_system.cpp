@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <map>
@@ -34,7 +35,9 @@ int __android_log_print(int priority, const char* tag, const char* format, ...) 
     va_start(values, format);
     const int length = std::vsnprintf(text, sizeof text, format, values);
     va_end(values);
+    static const bool printed = std::getenv("NYXE_LOG") != nullptr;
     const std::lock_guard guard(g_lock);
+    if (printed) std::fprintf(stderr, "%s: %s\n", tag, text);
     if (lines().size() == kLinesKept) lines().pop_front();
     lines().push_back({priority, tag, text});
     return length;

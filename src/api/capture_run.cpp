@@ -57,6 +57,7 @@ RpcRegistration register_plane(const OvlxImage& image, int rpc_fd) {
 } // namespace
 
 int CaptureSession::check_capture(const ProcessRequest& request) const {
+    if (capture_done_) return NYXE_REFUSE("no frame was added since the last capture");
     if (capture_.count < 2) return NYXE_REFUSE("a capture of %u frames", capture_.count);
     const InputFrame& first = capture_.frames[0];
     for (std::uint32_t i = 0; i < capture_.count; ++i) {
@@ -75,9 +76,9 @@ int CaptureSession::check_capture(const ProcessRequest& request) const {
     if (request.output->count < 1) return NYXE_REFUSE("no output frame");
     const OvlxImage& output = request.output->frames[0];
     if (const int result = check_raw_image(output, "the output")) return result;
-    if (output.pixelFormat != first.image.pixelFormat || !fits_context(output))
-        return NYXE_REFUSE("the output is %d x %d of format 0x%x, the frames are %d x %d of format 0x%x", output.width,
-                           output.height, output.pixelFormat, param_.width, param_.height, first.image.pixelFormat);
+    if (!fits_context(output))
+        return NYXE_REFUSE("the output is %d x %d, the frames are %d x %d", output.width, output.height, param_.width,
+                           param_.height);
     return KEL_NYXE_OK;
 }
 
@@ -140,6 +141,7 @@ int CaptureSession::run(const ProcessRequest& request) {
     DSKMG_Param param = param_;
     param.user_param = read_user_param(request.user_data);
     param.scene_mode = request.scene_mode;
+    param.stop = &stop_;
     param.faceInfo = read_faces(request.faces, request.output->frames[0].height, param.height);
     fill_lens_shading(capture_.frames[0].info, param.lensShading);
 

@@ -48,8 +48,12 @@ CaptureSession::~CaptureSession() {
 }
 
 int CaptureSession::init() {
-    if (const int result = KelHtpInit(0, 0, 0, 0)) return result;
-    runtime_ready_ = true;
+    const int runtime = KelHtpInit(0, 0, 0, 0);
+    runtime_ready_ = runtime == 0;
+    if (!runtime_ready_) {
+        PRAX_qv::notice("pictures are not denoised: the tensor processor's runtime did not start, code %d", runtime);
+        param_.ai_workmode = 0;
+    }
     const std::int64_t bytes = get_working_buffer_size(param_.cameramode, param_.width, param_.height);
     if (bytes > 0 && !memory_.map(bytes)) return KEL_NYXE_ERR_NO_MEMORY;
     joined_ = true;

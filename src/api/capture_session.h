@@ -1,6 +1,7 @@
 // A context that runs captures through the engine.
 #pragma once
 
+#include <atomic>
 #include <vector>
 
 #include "api/input_list.h"
@@ -23,6 +24,7 @@ public:
     int process(const ProcessRequest& request) override;
     int correct_image(const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) override;
     int post_process() override;
+    void stop() override { stop_ = true; }
 
 private:
     int check_added_frame(const _tag_RAWFrameInfo& info, const _tag_RAWInputList& list) const;
@@ -32,6 +34,7 @@ private:
     std::vector<_tag_RAWImage> frame_records(std::int32_t frame_tag) const;
 
     DSKMG_Param param_;
+    std::atomic<bool> stop_ = false;
     bool hard_copy_;
     bool runtime_ready_ = false; // the tensor processor's
     bool joined_ = false;        // the users of the tuning blob

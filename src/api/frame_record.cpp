@@ -7,6 +7,10 @@
 
 namespace nyxe {
 
+namespace {
+constexpr std::uint32_t kDarkest = 10000; // lux index; tuning ends far below it
+}
+
 std::array<float, 3> white_balance(const _tag_RAWFrameInfo& info, int bayer) {
     const std::array<int, 4> position = bayer_positions(bayer);
     return {info.wbGain[position[kRed]], info.wbGain[position[kGreenOnRed]], info.wbGain[position[kBlue]]};
@@ -27,7 +31,7 @@ _tag_RAWImage make_raw_image_record(const OvlxImage& image, int ev, int rpc_fd, 
     record.shutter = info.shutter;
     std::ranges::copy(white_balance(info, record.bayer), record.awb_gain);
     std::ranges::copy(info.blackLevel, record.black_level);
-    record.luxIndex = info.luxIndex;
+    record.luxIndex = std::min(info.luxIndex, kDarkest);
     record.rpc_fd = rpc_fd;
     return record;
 }

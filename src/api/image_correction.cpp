@@ -10,8 +10,8 @@ namespace nyxe {
 int CaptureSession::correct_image(const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) {
     if (info == nullptr || list == nullptr) return NYXE_REFUSE("an image without description");
     const OvlxImage& image = list->frames[0];
-    if (const int result = check_raw_image(image, "the image")) return result;
-    if (const int result = check_frame_info(*info, image, "the image")) return result;
+    if (const int result = check_raw_samples(image, "the image")) return result;
+    if (const int result = check_black_level(*info, image, "the image")) return result;
     if (const int result = check_lens_shading(*info)) return result;
 
     _tag_RAWFrameInfo completed = *info;

@@ -27,12 +27,18 @@ int check_frame_size(int width, int height) {
 }
 
 int check_raw_image(const OvlxImage& image, const char* name) {
+    if (const int result = check_raw_samples(image, name)) return result;
+    return check_frame_size(image.width, image.height);
+}
+
+int check_raw_samples(const OvlxImage& image, const char* name) {
     std::int32_t depth = 0;
     std::int32_t bayer = 0;
     parse_raw_format(image.pixelFormat, depth, bayer);
     if (depth != 10 && depth != 12 && depth != 14)
         return NYXE_REFUSE("%s: pixel format 0x%x is not RAW of 10, 12 or 14 bits", name, image.pixelFormat);
-    if (const int result = check_frame_size(image.width, image.height)) return result;
+    if (image.width < 2 || image.height < 2 || image.width % 2 != 0 || image.height % 2 != 0)
+        return NYXE_REFUSE("%s: %d x %d samples are no whole Bayer cells", name, image.width, image.height);
     if (image.planes[0] == nullptr) return NYXE_REFUSE("%s: plane 0 is null", name);
     if (reinterpret_cast<std::uintptr_t>(image.planes[0]) % 2 != 0 || image.pitches[0] % 2 != 0)
         return NYXE_REFUSE("%s: rows must start at even addresses", name);
@@ -51,6 +57,13 @@ int check_frame_info(const _tag_RAWFrameInfo& info, const OvlxImage& image, cons
     if (!is_positive(info.shutter)) return NYXE_REFUSE("%s: shutter %f", name, info.shutter);
     for (const float gain : white_balance(info, bayer))
         if (!is_positive(gain)) return NYXE_REFUSE("%s: white-balance gain %f", name, gain);
+    return check_black_level(info, image, name);
+}
+
+int check_black_level(const _tag_RAWFrameInfo& info, const OvlxImage& image, const char* name) {
+    std::int32_t depth = 0;
+    std::int32_t bayer = 0;
+    parse_raw_format(image.pixelFormat, depth, bayer);
     for (const std::uint32_t black : info.blackLevel)
         if (black >= (1u << depth) - 1)
             return NYXE_REFUSE("%s: black level %u reaches white at %d bits", name, black, depth);

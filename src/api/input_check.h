@@ -20,9 +20,11 @@ constexpr int adjusted_height(int width, int height) {
 
 int check_frame_size(int width, int height);
 
-// `name` says in the log which frame is meant.
+// `name` says in the log which frame is meant. The first check leaves the size open, but for what any Bayer frame has.
+int check_raw_samples(const OvlxImage& image, const char* name);
 int check_raw_image(const OvlxImage& image, const char* name);
 int check_frame_info(const _tag_RAWFrameInfo& info, const OvlxImage& image, const char* name);
+int check_black_level(const _tag_RAWFrameInfo& info, const OvlxImage& image, const char* name);
 int check_lens_shading(const _tag_RAWFrameInfo& info);
 
 } // namespace nyxe

@@ -1,36 +1,25 @@
 // The exported functions. Each turns the caller's handle into its session; no exception leaves them.
-#include <exception>
 #include <memory>
-#include <new>
-
-#include <opencv2/core.hpp>
 
 #include "api/input_check.h"
-#include "api/session.h"
+#include "api/open_contexts.h"
 #include "api/settings.h"
 #include "api/tuning_store.h"
+#include "base/guard.h"
 #include "base/legal_notice.h"
-#include "base/result.h"
-#include "nyxa/engine.h"
 
 using namespace nyxe;
 
 namespace {
 
-template <class Body> std::int32_t guarded(Body&& body) noexcept {
-    try {
-        return body();
-    } catch (const std::bad_alloc&) {
-        return KEL_NYXE_ERR_NO_MEMORY;
-    } catch (const cv::Exception& error) {
-        if (error.code == cv::Error::StsNoMem) return KEL_NYXE_ERR_NO_MEMORY;
-        QV_REPORT_ERROR("Internal error", "%s", error.what());
-    } catch (const std::exception& error) {
-        QV_REPORT_ERROR("Internal error", "%s", error.what());
-    } catch (...) {
-        QV_REPORT_ERROR("Internal error", "an exception of unknown type");
-    }
-    return kInternalError;
+// Calls body(session) for the handle's session.
+template <class Body> std::int32_t with_session(void* handle, Body&& body) {
+    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
+    return guarded([&]() -> int {
+        const std::shared_ptr<Context> context = OpenContexts::instance().find(handle);
+        if (context == nullptr) return NYXE_REFUSE("%p is no open context", handle);
+        return context->use(body);
+    });
 }
 
 } // namespace
@@ -50,12 +39,13 @@ std::int32_t KEL_NYXE_Init(void** handle, std::int32_t camera_mode, std::int32_t
         *handle = nullptr;
         const bool bypass = bypass_requested();
         if (!bypass && camera_state != 3) return NYXE_REFUSE("camera state %d", camera_state);
+        if (!bypass && camera_mode_or(camera_mode) <= 0)
+            return NYXE_REFUSE("camera mode %d", camera_mode_or(camera_mode));
         if (const int result = check_frame_size(width, height)) return result;
         auto session = bypass ? make_bypass_session(width, height) : make_capture_session(camera_mode, width, height);
         if (session == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
-        Session* created = session.release();
-        *handle = created; // even when the rest fails, for KEL_NYXE_Uninit
-        return created->init();
+        *handle = OpenContexts::instance().add(std::move(session)); // even when the rest fails, for KEL_NYXE_Uninit
+        return OpenContexts::instance().find(*handle)->use([](Session& created) { return created.init(); });
     });
 }
 
@@ -66,41 +56,39 @@ const ModuleVersionInfo* KEL_NYXE_GetVersion(void) {
 }
 
 std::int32_t KEL_NYXE_PreProcess(void* handle) {
-    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
-    return guarded([&] { return static_cast<Session*>(handle)->pre_process(); });
+    return with_session(handle, [](Session& session) { return session.pre_process(); });
 }
 
 std::int32_t KEL_NYXE_AddOneInputInfo(void* handle, const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) {
-    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
-    return guarded([&] { return static_cast<Session*>(handle)->add_frame(info, list); });
+    return with_session(handle, [&](Session& session) { return session.add_frame(info, list); });
 }
 
 std::int32_t KEL_NYXE_Process(void* handle, const KEL_NYXE_Faces* faces, const _tag_RAWInputList* output,
                               const void* user_data, std::int32_t scene_mode, __tag_rect* rect,
                               KEL_NYXE_ProgressCallback callback, void* parameter, std::int64_t,
                               std::int32_t frame_tag) {
-    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
-    return guarded([&] {
-        return static_cast<Session*>(handle)->process(
-            {faces, output, user_data, scene_mode, rect, callback, parameter, frame_tag});
+    return with_session(handle, [&](Session& session) {
+        return session.process({faces, output, user_data, scene_mode, rect, callback, parameter, frame_tag});
     });
 }
 
 std::int32_t KEL_NYXE_CorrectImage(void* handle, const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) {
     if (handle == nullptr)
         return info == nullptr || list == nullptr ? KEL_NYXE_ERR_INVALID_PARAM : KEL_NYXE_ERR_NOT_READY;
-    return guarded([&] { return static_cast<Session*>(handle)->correct_image(info, list); });
+    return with_session(handle, [&](Session& session) { return session.correct_image(info, list); });
 }
 
 std::int32_t KEL_NYXE_PostProcess(void* handle) {
-    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
-    return guarded([&] { return static_cast<Session*>(handle)->post_process(); });
+    return with_session(handle, [](Session& session) { return session.post_process(); });
 }
 
 std::int32_t KEL_NYXE_Uninit(void** handle) {
     return guarded([&]() -> int {
         if (handle == nullptr || *handle == nullptr) return bypass_requested() ? KEL_NYXE_OK : KEL_NYXE_ERR_NOT_READY;
-        delete static_cast<Session*>(*handle);
+        const std::shared_ptr<Context> context = OpenContexts::instance().find(*handle);
+        if (context == nullptr) return NYXE_REFUSE("%p is no open context", *handle);
+        if (!context->close()) return KEL_NYXE_ERR_NOT_READY;
+        OpenContexts::instance().forget(context.get());
         *handle = nullptr;
         return KEL_NYXE_OK;
     });

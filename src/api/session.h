@@ -31,6 +31,9 @@ public:
     virtual int process(const ProcessRequest& request) = 0;
     virtual int correct_image(const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) = 0;
     virtual int post_process() = 0;
+
+    // Asks the call at work to end soon. The one member for other threads; the session is closed afterwards.
+    virtual void stop() {}
 };
 
 // Null when memory runs out.

@@ -85,9 +85,12 @@ int load_bin_data(Blob blob, TuningTable& table) {
 
     std::uint64_t body = 0;
     std::memcpy(&body, loaded.payload.data() + offsetof(ParamTable, body), sizeof body);
-    if (body > loaded.payload.size())
-        return NYXE_REFUSE("the tuning table's body lies at %llu of %zu bytes", static_cast<unsigned long long>(body),
-                           loaded.payload.size());
+    if (body > loaded.payload.size()) {
+        PRAX_qv::notice("the tuning table was scrambled by another tool and is left out: its body lies at %llu of %zu "
+                        "bytes",
+                        static_cast<unsigned long long>(body), loaded.payload.size());
+        return KEL_NYXE_OK;
+    }
     table = std::move(loaded);
     return KEL_NYXE_OK;
 }

@@ -24,7 +24,8 @@ struct ParamTable {
 };
 
 // Checks the blob and descrambles its payload into `table`, which stays as it was after a failure. Extra data behind
-// the payload is ignored. Answers 0, KEL_NYXE_ERR_INVALID_PARAM or KEL_NYXE_ERR_NO_MEMORY.
+// the payload is ignored. Answers 0, KEL_NYXE_ERR_INVALID_PARAM or KEL_NYXE_ERR_NO_MEMORY. A payload that makes no
+// sense was scrambled by another tool: a log line says so, `table` stays as it was, and the answer is 0.
 int load_bin_data(Blob blob, TuningTable& table);
 
 // Reads the header of a loaded table.

@@ -27,7 +27,7 @@ int TuningStore::join(TuningTable& table) {
     ++contexts_;
     if (!blob_) return KEL_NYXE_OK;
     const int result = load_bin_data({blob_.data(), blob_.size()}, table);
-    if (result == KEL_NYXE_OK) install_param_table(table);
+    if (result == KEL_NYXE_OK && table.payload) install_param_table(table);
     return result;
 }
 

@@ -44,6 +44,15 @@ void logInfo(int level, const char* format, ...) {
     write_line(kLevelNames[kInfo], message);
 }
 
+void notice(const char* format, ...) {
+    char message[kMessageSize];
+    va_list values;
+    va_start(values, format);
+    std::vsnprintf(message, sizeof message, format, values);
+    va_end(values);
+    __android_log_print(kAndroidLogWarning, kTag, "%s", message);
+}
+
 void logFatal(int flags, const char* format, ...) {
     char text[kMessageSize];
     va_list values;

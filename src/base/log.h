@@ -11,6 +11,9 @@ void logPrint(int level, const char* format, ...) __attribute__((format(printf, 
 // The pipeline's markers: printed at any global level but 0.
 void logInfo(int level, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
+// What a camera engineer must know of a run that went on all the same: printed at any level.
+void notice(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
 // Flag bit 0 writes the text at error priority and ends the process.
 void logFatal(int flags, const char* format, ...) __attribute__((format(printf, 2, 3)));
 

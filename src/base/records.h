@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <optional>
 
@@ -80,6 +81,7 @@ struct DSKMG_Param {
     std::int32_t scene_mode = 0;
     struct faceInfo faceInfo;
     _tag_KEL_LenshadingTable lensShading;
-    __tag_rect out_rect = {};  // the valid area of the output
-    std::int32_t ref_idx = -1; // the chosen reference frame plus 2
+    __tag_rect out_rect = {};                // the valid area of the output
+    std::int32_t ref_idx = -1;               // the chosen reference frame plus 2
+    const std::atomic<bool>* stop = nullptr; // another thread sets it to end the run, as if the caller had cancelled
 };

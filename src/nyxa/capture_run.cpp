@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/guard.h"
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -46,32 +47,45 @@ template <class Stage> auto CaptureRun::timed(const char* name, Stage&& stage) {
 }
 
 int CaptureRun::run() {
+    int result = guarded([&] { return run_stages(); });
+    if (cancelled_) result = KEL_NYXE_ERR_CANCELLED;
+    if (result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED) return result;
+    engine_.denoiser.abandon();
+    if (set_.hdr_frames.empty()) return result; // it failed before there was a frame to show
+    if (cancelled_) return end_with_single_frame(Ending::kNoPicture, result);
+    PRAX_qv::notice("the picture is a single frame: error code %d", result);
+    // Memory may be short: the frame is there before anything is made of it.
+    end_with_single_frame(Ending::kFallback, result);
+    if (result != KEL_NYXE_ERR_INVALID_PARAM) guarded([&] { return fall_back(result); });
+    return result;
+}
+
+int CaptureRun::run_stages() {
     const int prepared = timed("prepare", [&] { return preprocess_frames(); });
     timed("lens shading", [&] { correct_exposures(); });
-    if (prepared != KEL_NYXE_OK) return fall_back(prepared);
-    if (const int answer = ask_caller(3))
-        return answer == KEL_NYXE_ERR_CANCELLED ? end_with(reference(), Ending::kNoPicture, answer) : answer;
+    if (prepared != KEL_NYXE_OK) return prepared;
+    if (const int answer = ask_caller(3)) return answer;
 
     const std::size_t darker = set_.hdr_frames.size() - 2; // the exposure next to the reference
     copy_plane(set_.hdr_frames[darker].view(), set_.frames[darker].view());
     lend(set_.frames[darker]);
-    if (const int result = timed("merge", [&] { return merge(); }))
-        return result == KEL_NYXE_ERR_CANCELLED ? result : fall_back(result);
+    if (const int result = timed("merge", [&] { return merge(); })) return result;
     if (ask_caller(7) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
     timed("denoise darker",
           [&] { take_back(set_.hdr_frames[darker], set_.frames[darker], set_.tuning.ai_intensity_low); });
+    if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
 
     lend(merged());
     timed("align", [&] { align(); });
     if (ask_caller(10) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
     timed("denoise merged", [&] { take_back_merged(); });
+    if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     reduce_purple_param(merged(), set_.tuning.purple);
     passed(11);
     if (!bracket_) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
 
     timed("sharpen", [&] { sharpen(); });
-    if (const int answer = ask_caller(14))
-        return answer == KEL_NYXE_ERR_CANCELLED ? end_with(merged(), Ending::kNoPicture, answer) : answer;
+    if (const int answer = ask_caller(14)) return answer;
     const int result = timed("fuse", [&] { return fuse(); });
     if (engine_.ai_workmode == 2) timed("denoise", [&] { denoise_picture(); });
     return result;
@@ -91,8 +105,16 @@ int CaptureRun::merge_alone() {
 
 void CaptureRun::passed(int point) { PRAX_qv::logInfo(-1, "POINT%d", point); }
 
-int CaptureRun::ask_caller(int point) const {
-    const int answer = static_cast<int>(progress_.callback(0, 0, progress_.parameter));
+std::int64_t CaptureRun::ask(std::int64_t done, std::int64_t all) {
+    const bool stopped = param_.stop != nullptr && *param_.stop;
+    const std::int64_t answer =
+        stopped ? std::int64_t{KEL_NYXE_ERR_CANCELLED} : progress_.callback(done, all, progress_.parameter);
+    cancelled_ |= static_cast<int>(answer) == KEL_NYXE_ERR_CANCELLED;
+    return answer;
+}
+
+int CaptureRun::ask_caller(int point) {
+    const int answer = static_cast<int>(ask(0, 0));
     if (answer == KEL_NYXE_ERR_CANCELLED) logPrint(PRAX_qv::kInfo, "%s return error code=%d", "check_cancel", answer);
     passed(point);
     return answer;
@@ -105,15 +127,27 @@ int CaptureRun::end_with(const _tag_RAWImage& frame, Ending ending, int result) 
     return result;
 }
 
-// The reference alone. It is noisier than a merged frame, but whole.
-int CaptureRun::fall_back(int result) {
-    logPrint(PRAX_qv::kWarning, "the picture is a single frame, error code=%d", result);
-    engine_.denoiser.abandon();
+// The reference alone, as bright as a merged frame. It is noisier, but whole.
+int CaptureRun::end_with_single_frame(Ending ending, int result) {
     param_.out_rect = {0, 0, output_.width, output_.height};
     const _tag_RAWImage& frame = reference();
-    cv::Mat samples = as_mat(frame);
-    scaleRaw(samples, samples, frame.depth, std::max(frame.adrc_gain, 1.0f)); // as in a merged frame
-    copy_plane(frame.view(), output_frame().view());
+    const float gain = std::max(frame.adrc_gain, 1.0f);
+    const float white = static_cast<float>(white_level(frame.depth));
+    const View<std::uint16_t> to = output_frame().view();
+    for (int y = 0; y < frame.height; ++y) { // without a task or an allocation, which may be what failed
+        const std::uint16_t* from = frame.view().row(y);
+        for (int x = 0; x < frame.width; ++x)
+            to.row(y)[x] = static_cast<std::uint16_t>(std::min(static_cast<float>(from[x]) * gain, white));
+    }
+    wrote_output_ = true;
+    record_.ending = ending;
+    return result;
+}
+
+// Denoises the single frame.
+int CaptureRun::fall_back(int result) {
+    const _tag_RAWImage& frame = reference();
+    copy_plane(output_frame().view(), frame.view());
     lend(frame);
     timed("denoise", [&] { take_back(output_frame(), frame, set_.tuning.ai_intensity); });
     return end_with(frame, Ending::kFallback, result);

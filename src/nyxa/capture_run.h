@@ -39,8 +39,8 @@ public:
     CaptureRun(const CaptureRun&) = delete;
     CaptureRun& operator=(const CaptureRun&) = delete;
 
-    // Returns 0; 14 for a picture without the darker exposures; 6 when cancelled; or the code of the stage that failed,
-    // with the corrected reference as the picture. The picture is white-balanced and has 14 bits.
+    // Returns 0; 14 for a picture without the darker exposures; 6 when cancelled; or the code of the stage that failed.
+    // Then the picture is the corrected reference, wherever one could be made. It is white-balanced and has 14 bits.
     int run();
 
     // Merges the frames, which are of one exposure, and does nothing more.
@@ -50,6 +50,8 @@ public:
     const _tag_RAWImage& reference() const { return set_.hdr_frames.back(); }
 
 private:
+    int run_stages();
+
     // The stages, in their order.
     int preprocess_frames();
     void correct_exposures();
@@ -64,13 +66,17 @@ private:
     // The denoiser beside them: frames are lent to it and taken back, with some of their noise.
     void lend(const _tag_RAWImage& frame);
     void take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain = 1);
+    void wait_for_denoiser();
 
     void make_gain_map();
     MergeMode choose_merge() const;
 
-    int ask_caller(int point) const;
+    // Asks the caller, and remembers when the run shall end.
+    std::int64_t ask(std::int64_t done, std::int64_t all);
+    int ask_caller(int point);
     static void passed(int point); // a marker in the log
     int end_with(const _tag_RAWImage& frame, Ending ending, int result);
+    int end_with_single_frame(Ending ending, int result);
     int fall_back(int result);
     _tag_RAWImage& merged() { return set_.mf_frames[0]; }
     _tag_RAWImage output_frame() const;
@@ -87,6 +93,7 @@ private:
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
     DarkerExposures darker_;
     float ex_dgain_ = 1; // what the merged frame was divided by for the denoiser
+    bool cancelled_ = false;
     bool wrote_output_ = false;
     RunRecord record_;
 };

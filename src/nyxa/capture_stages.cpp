@@ -1,5 +1,6 @@
 // What happens to the frames in each stage of a run; capture_run.cpp says in which order.
 #include <algorithm>
+#include <chrono>
 
 #include "base/log.h"
 #include "base/mat.h"
@@ -68,6 +69,9 @@ MergeMode CaptureRun::choose_merge() const {
 }
 
 int CaptureRun::merge() {
+    const auto ask_run = [](std::int64_t done, std::int64_t all, void* run) {
+        return static_cast<CaptureRun*>(run)->ask(done, all);
+    };
     MergeJob job = {.engine = engine_,
                     .frames = set_.mf_frames,
                     .count = static_cast<int>(set_.mf_frames.size()),
@@ -75,15 +79,21 @@ int CaptureRun::merge() {
                     .param = param_,
                     .tuning = set_.tuning,
                     .output = output_,
-                    .callback = progress_.callback,
-                    .callback_parameter = progress_.parameter,
+                    .callback = ask_run,
+                    .callback_parameter = this,
                     .digital_gain = 1};
-    const MergeMode mode = choose_merge();
+    MergeMode mode = choose_merge();
     MergeResult result = multi_frames_denoise(job, mode);
-    if (result.code == kUnavailable && mode != MergeMode::kMfImpl && !param_.merge) {
-        logPrint(PRAX_qv::kWarning, "merge %d is not available, the frames are merged on the processor",
-                 static_cast<int>(mode));
-        result = multi_frames_denoise(job, MergeMode::kMfImpl);
+    for (const MergeMode next : {set_.tuning.merge_mode, MergeMode::kMfImpl}) {
+        if (result.code != kUnavailable || param_.merge || mode == next) continue;
+        PRAX_qv::notice("merge %d is not available now, merge %d takes its place", static_cast<int>(mode),
+                        static_cast<int>(next));
+        mode = next;
+        result = multi_frames_denoise(job, mode);
+    }
+    if (result.code == kGpuFailed) {
+        PRAX_qv::notice("the GPU failed: from now on the processor merges");
+        engine_.use_plexo = false;
     }
     ex_dgain_ = result.ex_dgain;
     wrote_output_ |= result.code == KEL_NYXE_OK;
@@ -117,11 +127,20 @@ void CaptureRun::lend(const _tag_RAWImage& frame) {
     if (engine_.ai_workmode == 1) engine_.denoiser.start(frame);
 }
 
+// The caller may lose interest meanwhile.
+void CaptureRun::wait_for_denoiser() {
+    constexpr std::chrono::milliseconds kPatience(100);
+    while (!cancelled_ && !engine_.denoiser.wait_for(kPatience)) ask(0, 0);
+    if (cancelled_) engine_.denoiser.abandon();
+}
+
 // Waits for the denoiser. `noisy` is the frame as it was, and `gain` what the lent one has been divided by since. When
 // the denoiser fails, the frame keeps its noise.
 void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain) {
+    wait_for_denoiser();
     const int result = engine_.denoiser.finish();
-    if (result != KEL_NYXE_OK) logPrint(PRAX_qv::kError, "a frame is not denoised, error code=%d", result);
+    if (cancelled_) return;
+    if (result != KEL_NYXE_OK) PRAX_qv::notice("a frame is not denoised: error code %d", result);
     cv::Mat samples = as_mat(frame);
     if (gain != 1) scaleRaw(samples, samples, frame.depth, gain);
     if (engine_.ai_workmode == 1) backfill_raw_noise(noisy, frame, std::clamp(denoise_intensity, 0, 100));
@@ -154,7 +173,8 @@ int CaptureRun::fuse() {
     cv::Mat picture = as_mat(output_frame());
     const FusionResult result = linearfusion_vantoplus(*bracket_, darker_, merged(), set_.tuning, picture);
     if (result == FusionResult::kFailed) {
-        logPrint(PRAX_qv::kInfo, "linearfusion_vantoplus return error code=%d", KEL_NYXE_MERGED_NOT_FUSED);
+        PRAX_qv::notice("nearly everything moved: the picture is a single frame");
+        end_with_single_frame(Ending::kFallback, KEL_NYXE_OK);
         return fall_back(KEL_NYXE_OK);
     }
     passed(15);
@@ -167,9 +187,10 @@ void CaptureRun::denoise_picture() {
     const _tag_RAWImage picture = output_frame();
     copy_plane(picture.view(), merged().view());
     engine_.denoiser.start(picture);
+    wait_for_denoiser();
     if (const int result = engine_.denoiser.finish(); result != KEL_NYXE_OK)
-        logPrint(PRAX_qv::kError, "the picture is not denoised, error code=%d", result);
-    backfill_raw_noise(merged(), picture, std::clamp(set_.tuning.ai_intensity, 0, 100));
+        PRAX_qv::notice("the picture is not denoised: error code %d", result);
+    if (!cancelled_) backfill_raw_noise(merged(), picture, std::clamp(set_.tuning.ai_intensity, 0, 100));
 }
 
 } // namespace nyxe

@@ -23,10 +23,15 @@ using PRAX_qv::logPrint;
 constexpr int kNightCapture = 3;
 constexpr int kChosenReference = 6; // the caller names the frame that the picture shall show
 
+// Without it pictures keep more of their noise. Only memory that ran out is a reason not to start.
 int load_denoiser(void* memory_manager, Engine& engine, const DSKMG_Param& param) {
     const int result = engine.denoiser.open(memory_manager, param);
-    if (result == KEL_NYXE_OK) engine.ai_workmode = param.ai_workmode;
-    return result;
+    if (result == KEL_NYXE_ERR_NO_MEMORY) return result;
+    if (result == KEL_NYXE_OK)
+        engine.ai_workmode = param.ai_workmode;
+    else
+        PRAX_qv::notice("pictures are not denoised: the denoiser did not start, error code %d", result);
+    return KEL_NYXE_OK;
 }
 
 // Without the GPU bursts are merged on the processor.
@@ -38,7 +43,7 @@ void load_plexo(Engine& engine) {
     if (engine.use_plexo)
         logPrint(PRAX_qv::kInfo, "plexo_initialize succeed");
     else
-        logPrint(PRAX_qv::kError, "plexo_initialize failed and error code =%d", result);
+        PRAX_qv::notice("the processor merges: plexo_initialize failed and error code =%d", result);
 }
 
 // The chosen frame counts twice: one copy is merged, the other stays as it is.

@@ -120,6 +120,10 @@ int plexo_process(plexo_param* param) {
         const StepTimer timer(*param, "OclMfInit");
         plexo::OclMfInit(state);
     }
+    if (context->env->failed()) { // most likely for want of memory
+        context->close();
+        return kUnavailable;
+    }
     const int merged = plexo_merge_frames(state, *param);
     {
         const StepTimer timer(*param, "normalize");

@@ -56,12 +56,12 @@ int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
     const int result = KelHtpModelCreate(&context->model, 0, network.data(), static_cast<std::int64_t>(network.size()),
                                          kModelPriority);
     if (result != 0) return result;
-    context->pool = kinetta_ThreadPool_Create(nullptr, QuietnetContext::kJobs);
-    return context->pool != nullptr ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
+    context->pool = kinetta_ThreadPool_Create(nullptr, QuietnetContext::kJobs); // without it the caller does all work
+    return KEL_NYXE_OK;
 }
 
 int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const QuietnetParam& param) {
-    if (context == nullptr || context->pool == nullptr) return KEL_NYXE_ERR_NOT_READY;
+    if (context == nullptr || context->model == nullptr) return KEL_NYXE_ERR_NOT_READY;
     if (param.iWidth <= 0 || param.iHeight <= 0) return KEL_NYXE_ERR_INVALID_PARAM;
     Quietnet_Release(memory_manager, context, param);
 

@@ -54,6 +54,7 @@ struct Calls {
     void choose(int frame) {
         input.index = static_cast<std::uint32_t>(frame);
         describe(input, frame);
+        info = shot.capture().frames[static_cast<std::size_t>(frame)].info;
     }
     int add_all() {
         for (int i = 0; i < static_cast<int>(input.count); ++i) {
@@ -176,9 +177,19 @@ TEST(Boundary, CallsOutOfOrderGetTheirCodes) {
     EXPECT_EQ(KEL_NYXE_Uninit(nullptr), KEL_NYXE_ERR_NOT_READY);
 
     void* without_mode = nullptr;
-    ASSERT_EQ(KEL_NYXE_Init(&without_mode, 0, 3, kSmall, kSmall), KEL_NYXE_OK);
-    EXPECT_EQ(KEL_NYXE_PreProcess(without_mode), KEL_NYXE_ERR_NOT_READY);
-    EXPECT_EQ(KEL_NYXE_Uninit(&without_mode), KEL_NYXE_OK);
+    EXPECT_EQ(KEL_NYXE_Init(&without_mode, 0, 3, kSmall, kSmall), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(without_mode, nullptr);
+}
+
+TEST(Boundary, EachCaptureNeedsFramesOfItsOwn) {
+    Calls calls;
+    calls.input.count = 7;
+    ASSERT_EQ(calls.add_all(), KEL_NYXE_OK);
+    calls.output.frames[0].pixelFormat = KEL_NYXE_RAW14 + 2; // only its size matters: it gets the frames' format
+    ASSERT_EQ(calls.process(), KEL_NYXE_OK);
+    const std::vector<std::uint16_t> picture = calls.output_samples;
+    EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(calls.output_samples, picture);
 }
 
 // A capture that was given up leaves no frames to the next one: their memory may be gone.
@@ -249,6 +260,11 @@ TEST(Boundary, CorrectImageEvensOutTheLens) {
     const int middle = calls.output_samples[kSmall * kSmall / 2 + kSmall / 2];
     EXPECT_NEAR(middle, 100 * 1023 / (1023 - black), 3);
     EXPECT_GT(corner, middle * 5 / 4);
+
+    // A small image, and no word of how it was taken.
+    calls.output.frames[0].width = calls.output.frames[0].height = 64;
+    calls.info.shutter = calls.info.sensorGain = calls.info.wbGain[0] = 0;
+    EXPECT_EQ(KEL_NYXE_CorrectImage(calls.handle, &calls.info, &calls.output), KEL_NYXE_OK);
 
     EXPECT_EQ(KEL_NYXE_CorrectImage(nullptr, &calls.info, &calls.output), KEL_NYXE_ERR_NOT_READY);
     EXPECT_EQ(KEL_NYXE_CorrectImage(calls.handle, nullptr, &calls.output), KEL_NYXE_ERR_INVALID_PARAM);

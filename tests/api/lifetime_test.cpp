@@ -63,6 +63,9 @@ TEST_F(Lifetime, SurvivesEveryFailureOfThePlatform) {
                 fault->arm(call);
                 const int result = run_small();
                 const bool all_tried = fault->pending();
+                if (fault == &platform::htp_init_fault() || fault == &platform::htp_execute_fault()) {
+                    EXPECT_TRUE(has_picture(result)) << "without the denoiser, call " << call;
+                }
                 fault->arm(0);
                 EXPECT_EQ(Balance::now(), kNothing) << "call " << call << " failed, result " << result;
                 if (all_tried) break;

@@ -1,11 +1,12 @@
 // Whole captures through the exported functions: how the frames lie in memory must not show in the picture.
+#include <algorithm>
 #include <cstring>
-#include <limits>
 #include <thread>
 
 #include <gtest/gtest.h>
 
 #include "fixture.h"
+#include "qnnhtp/qnnhtp_test.h"
 
 using namespace nyxe::test;
 namespace sim = nyxe::sim;
@@ -81,19 +82,20 @@ TEST(Session, CallerCancelsAtAnyPoint) {
     static int asked;
     static int cancelled_at;
     const KEL_NYXE_ProgressCallback callback = [](std::int64_t, std::int64_t, void*) -> std::int64_t {
-        return ++asked >= cancelled_at ? KEL_NYXE_ERR_CANCELLED : 0;
+        return ++asked == cancelled_at ? KEL_NYXE_ERR_CANCELLED : 0;
     };
     const tools::Capture capture = simulated(0);
-    asked = 0;
-    cancelled_at = std::numeric_limits<int>::max();
-    ASSERT_EQ(take(capture, callback).result, KEL_NYXE_OK);
-    const int points = asked;
-    EXPECT_GE(points, 4);
-    for (cancelled_at = 1; cancelled_at <= points; ++cancelled_at) {
+    platform::set_htp_idle(true); // a network takes longer than the rest of the capture
+    for (cancelled_at = 1;; ++cancelled_at) {
         asked = 0;
         const Picture picture = take(capture, callback);
+        EXPECT_EQ(Balance::now(), Balance{});
+        if (asked < cancelled_at) break; // the run was over before
         EXPECT_EQ(picture.result, KEL_NYXE_ERR_CANCELLED) << "at point " << cancelled_at;
         EXPECT_EQ(picture.rect.right, kWidth);
-        EXPECT_EQ(Balance::now(), Balance{});
+        EXPECT_EQ(asked, cancelled_at) << "asked again";
+        EXPECT_EQ(std::ranges::count(picture.samples, kUntouched), 0) << "there is a single frame at least";
     }
+    platform::set_htp_idle(false);
+    EXPECT_GE(cancelled_at, 5);
 }

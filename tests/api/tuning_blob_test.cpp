@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "android/android_test.h"
 #include "api/tuning_store.h"
 #include "blob_writer.h"
 #include "ostrel/ostrel_test.h"
@@ -44,13 +45,26 @@ TEST(TuningBlob, RefusesWhatDoesNotFit) {
         changed(16, 0x40000001), // rows x pitch is 64 again in 32 bits
         changed(56, 0x80000000),
         write_blob(table(31)),
-        write_blob(table(64, 65)), // the body starts behind the end
-        write_blob(table(64, ~0ull)),
     };
     for (std::size_t i = 0; i < std::size(cases); ++i) {
         TuningTable loaded;
         EXPECT_EQ(load_bin_data(cases[i], loaded), KEL_NYXE_ERR_INVALID_PARAM) << "case " << i;
         EXPECT_FALSE(loaded.payload);
+    }
+}
+
+// No stage reads the table yet: a tool that scrambles it in another way must not cost the camera its pictures.
+TEST(TuningBlob, LeavesOutWhatAnotherToolHasScrambled) {
+    for (const std::uint64_t body : {std::uint64_t{65}, ~std::uint64_t{0}}) { // behind the end
+        TuningStore store;
+        TuningTable loaded;
+        ASSERT_EQ(store.set(write_blob(table(64, body))), KEL_NYXE_OK);
+        platform::take_log();
+        EXPECT_EQ(store.join(loaded), KEL_NYXE_OK);
+        EXPECT_EQ(platform::take_log().size(), 1u);
+        EXPECT_FALSE(loaded.payload);
+        EXPECT_EQ(store.param_table().body, nullptr);
+        store.leave(loaded);
     }
 }
 

@@ -44,7 +44,7 @@ public:
         return result;
     }
 
-    int run(Engine* engine, MergeMode merge = MergeMode::kMfImpl) {
+    int run(Engine* engine, std::optional<MergeMode> merge = MergeMode::kMfImpl) {
         OvlxImage image = output_image();
         param.merge = merge;
         RunObserver observer;

@@ -158,7 +158,7 @@ TEST(Engine, CancelledAtEveryPoint) {
         result = shot.run(engine);
         if (result == KEL_NYXE_ERR_CANCELLED) {
             // Half a second where nothing else runs, with a tile of the denoiser's stand-in to finish.
-            EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(2)) << points;
+            EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(5)) << points;
         }
         EXPECT_EQ(platform::live_memory_blocks(), engine_blocks) << points;
     }

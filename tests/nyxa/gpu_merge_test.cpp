@@ -3,6 +3,7 @@
 
 #include "base/result.h"
 #include "engine_fixture.h"
+#include "nyxa/engine_state.h"
 #include "opencl_probe.h"
 
 namespace nyxe {
@@ -18,7 +19,8 @@ double brightness(const cv::Mat& samples) { return cv::mean(samples)[0]; }
 
 } // namespace
 
-TEST(GpuMerge, FailingLeavesASingleFrameAndTheNextCaptureIsWhole) {
+// In the middle of a run the frames are lost to it, but for the reference. A GPU that does that is left alone.
+TEST(GpuMerge, FailingLeavesASingleFrameAndTheProcessorMergesFromThenOn) {
     const sim::SimulatedCapture simulated = sim::simulate(sim::street_scene(kWidth, kHeight));
     tools::Capture first = simulated;
     EngineShot shot(first);
@@ -26,23 +28,32 @@ TEST(GpuMerge, FailingLeavesASingleFrameAndTheNextCaptureIsWhole) {
     Engine* engine = nullptr;
     ASSERT_EQ(Duskmerge_Init(nullptr, engine, shot.param), KEL_NYXE_OK);
     opencl_probe::fail_call(0);
-    ASSERT_EQ(shot.run(engine, MergeMode::kPlexo) % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
+    ASSERT_EQ(shot.run(engine, std::nullopt) % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
     ASSERT_NE(shot.record.ending, Ending::kFallback);
     const double merged = brightness(shot.output);
 
-    opencl_probe::fail_call(opencl_probe::calls() / 2);
+    // It fails at once: for want of memory, with nothing lost.
+    const int calls = opencl_probe::calls();
+    opencl_probe::fail_call(1);
     tools::Capture second = simulated;
-    EngineShot failing(second);
-    EXPECT_EQ(failing.run(engine, MergeMode::kPlexo), kGpuFailed);
+    EngineShot short_of_memory(second);
+    EXPECT_EQ(short_of_memory.run(engine, std::nullopt) % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
+    EXPECT_NE(short_of_memory.record.ending, Ending::kFallback);
+    EXPECT_TRUE(engine->use_plexo);
+
+    opencl_probe::fail_call(calls / 2);
+    tools::Capture third = simulated;
+    EngineShot failing(third);
+    EXPECT_EQ(failing.run(engine, std::nullopt), kGpuFailed);
     EXPECT_EQ(failing.record.ending, Ending::kFallback);
     EXPECT_NEAR(brightness(failing.output), merged, merged * 0.4); // without the fusion's tone
 
     opencl_probe::fail_call(0);
-    tools::Capture third = simulated;
-    EngineShot next(third);
-    EXPECT_EQ(next.run(engine, MergeMode::kPlexo) % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
+    tools::Capture fourth = simulated;
+    EngineShot next(fourth);
+    EXPECT_EQ(next.run(engine, std::nullopt) % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
     EXPECT_NE(next.record.ending, Ending::kFallback);
-    EXPECT_EQ(cv::norm(next.output, shot.output, cv::NORM_INF), 0);
+    EXPECT_EQ(opencl_probe::calls(), 0);
     Duskmerge_Uninit(nullptr, engine);
 }
 

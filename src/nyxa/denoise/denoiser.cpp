@@ -1,5 +1,6 @@
 #include "nyxa/denoise/denoiser.h"
 
+#include "base/guard.h"
 #include "base/log.h"
 #include "nyxa/tuning/mode_choices.h"
 
@@ -35,6 +36,7 @@ int Denoiser::open(void* memory_manager, const DSKMG_Param& param) {
     if (result == kNoMemoryForModel) result = KEL_NYXE_ERR_NO_MEMORY;
     if (result == KEL_NYXE_OK) result = Quietnet_Prepare(memory_manager_, context_, param_);
     prepared_ = result == KEL_NYXE_OK;
+    if (prepared_) worker_.open();
     if (prepared_) {
         logPrint(PRAX_qv::kInfo, "Quietnet_Init succeed");
     } else {
@@ -55,7 +57,7 @@ int Denoiser::close() {
 }
 
 void Denoiser::start(const _tag_RAWImage& frame) {
-    QV_ASSERT(is_open() && !worker_.joinable());
+    QV_ASSERT(is_open() && samples_ == nullptr);
     param_.iInputBits = static_cast<std::uint32_t>(frame.depth);
     param_.iOutputBits = param_.iInputBits;
     param_.fTotalGain = frame.totalGain;
@@ -63,17 +65,23 @@ void Denoiser::start(const _tag_RAWImage& frame) {
     param_.iWidth = frame.width;
     param_.iBayerPhase = bayer_phase(frame.bayer);
     stop_ = false;
-    worker_ = std::thread([this, samples = frame.data] {
-        logPrint(PRAX_qv::kDebug, "Run_QuietnetThread in");
-        result_ = Quietnet_Process(context_, param_, samples, asked_to_stop, &stop_);
-        logPrint(PRAX_qv::kDebug, "Run_QuietnetThread out,ret =%d", result_);
-    });
+    samples_ = frame.data;
+    worker_.start(run, this);
+}
+
+void Denoiser::run(void* denoiser) {
+    auto& self = *static_cast<Denoiser*>(denoiser);
+    logPrint(PRAX_qv::kDebug, "Run_QuietnetThread in");
+    self.result_ = guarded(
+        [&] { return Quietnet_Process(self.context_, self.param_, self.samples_, asked_to_stop, &self.stop_); });
+    logPrint(PRAX_qv::kDebug, "Run_QuietnetThread out,ret =%d", self.result_);
 }
 
 int Denoiser::finish() {
-    if (!worker_.joinable()) return KEL_NYXE_OK;
+    if (samples_ == nullptr) return KEL_NYXE_OK;
     logPrint(PRAX_qv::kDebug, "End_Quietnet_GPU_thread in");
-    worker_.join();
+    worker_.wait();
+    samples_ = nullptr;
     logPrint(PRAX_qv::kDebug, "End_Quietnet_GPU_thread out");
     return result_;
 }

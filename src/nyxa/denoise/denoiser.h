@@ -2,9 +2,10 @@
 #pragma once
 
 #include <atomic>
-#include <thread>
+#include <chrono>
 
 #include "base/records.h"
+#include "base/worker.h"
 #include "quietnet/quietnet.h"
 
 namespace nyxe {
@@ -20,9 +21,12 @@ public:
     int close();
     bool is_open() const { return context_ != nullptr; }
 
-    // Starts to denoise the frame in place on a thread of its own. Nobody may touch its samples until finish() or
-    // abandon().
+    // Starts to denoise the frame in place, beside the caller where there is a thread for it. Nobody may touch its
+    // samples until finish() or abandon().
     void start(const _tag_RAWImage& frame);
+
+    // Whether the frame is done, after waiting for it that long at most.
+    bool wait_for(std::chrono::milliseconds time) { return worker_.wait_for(time); }
 
     // Waits for the frame and returns the module's code; when it is not 0, the samples are worth nothing. 0 when
     // nothing was started.
@@ -32,13 +36,16 @@ public:
     void abandon();
 
 private:
+    static void run(void* denoiser);
+
     void* memory_manager_ = nullptr;
     QuietnetContext* context_ = nullptr;
     QuietnetParam param_;
     bool prepared_ = false;
-    std::thread worker_;
+    std::uint16_t* samples_ = nullptr; // of the frame at work
     int result_ = 0;
     std::atomic<bool> stop_ = false;
+    Worker worker_; // the last member: it ends before what it uses
 };
 
 } // namespace nyxe

@@ -31,7 +31,11 @@ Bracket measure_bracket(const std::vector<_tag_RAWImage>& frames) {
 int check_bracket(const Bracket& bracket) {
     logPrint(PRAX_qv::kInfo, "mf_denoise frames=%d,raw_hdr_fusion frames=%d", bracket.burst, bracket.exposures);
     if (bracket.burst >= 2 && (bracket.exposures == 2 || bracket.exposures == 3)) return KEL_NYXE_OK;
-    QV_REPORT_ERROR("Bad argument", "incorrect input array setting!");
+    QV_REPORT_ERROR(
+        "Bad argument",
+        "incorrect input array setting! %d exposures, %d frames of the brightest: it takes 2 or 3 exposures "
+        "and 2 frames of the brightest",
+        bracket.exposures, bracket.burst);
     return KEL_NYXE_ERR_INVALID_PARAM;
 }
 

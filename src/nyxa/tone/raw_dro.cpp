@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "base/bayer.h"
+#include "base/enlarged_rows.h"
 #include "base/log.h"
 #include "base/parallel.h"
 #include "base/tone_tables.h"
-#include "base/enlarged_rows.h"
 #include "nyxa/tone/spline_curve.h"
 
 namespace nyxe {

@@ -93,6 +93,7 @@ void apply_state(const DSKMG_Param& param, const tuning::Scene& scene, CaptureTu
 // The caller's own values, in the order in which he hands them over.
 void apply_overrides(const user_param& user, CaptureTuning& tuning) {
     constexpr int kNoLimit = std::numeric_limits<int>::max();
+    constexpr int kMost = 1 << 20; // beyond any effect, and safe to reckon with
     constexpr struct {
         std::int32_t CaptureTuning::*field;
         int low, high;
@@ -105,7 +106,7 @@ void apply_overrides(const user_param& user, CaptureTuning& tuning) {
     if (user.present == 0) return;
     for (std::size_t i = 0; i < std::size(kFields); ++i) {
         const int word = user.words[i];
-        if (word >= kFields[i].low && word <= kFields[i].high) tuning.*kFields[i].field = word;
+        if (word >= kFields[i].low && word <= kFields[i].high) tuning.*kFields[i].field = std::min(word, kMost);
     }
 }
 

@@ -1,0 +1,63 @@
+// The contexts that callers hold handles of. Closing the camera in the middle of a capture is everyday life, so calls
+// may come from several threads and in any order.
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "api/session.h"
+
+namespace nyxe {
+
+// A session that one call at a time may use.
+class Context {
+public:
+    explicit Context(std::unique_ptr<Session> session) : session_(std::move(session)) {}
+
+    // Calls body(session). While another call is at work, or once the context is closed, it answers at once instead.
+    template <class Body> int use(Body&& body) {
+        if (!enter()) return KEL_NYXE_ERR_NOT_READY;
+        struct Leave {
+            ~Leave() { context.leave(); }
+            Context& context;
+        } const leave{*this};
+        return body(*session_);
+    }
+
+    // Ends the call at work, waits for it and releases the session. Fails when another thread closes the context
+    // already, and within a callback: that call would wait for itself.
+    bool close();
+
+private:
+    bool enter();
+    void leave();
+
+    std::unique_ptr<Session> session_;
+    std::mutex lock_; // guards what follows
+    std::condition_variable left_;
+    bool busy_ = false;
+    bool closing_ = false;
+    std::thread::id user_; // the thread of the call at work
+};
+
+class OpenContexts {
+public:
+    static OpenContexts& instance();
+
+    // Returns the handle.
+    void* add(std::unique_ptr<Session> session);
+
+    // Null for handles that never were, or that are closed.
+    std::shared_ptr<Context> find(void* handle);
+    void forget(void* handle);
+
+private:
+    std::mutex lock_;
+    std::vector<std::shared_ptr<Context>> contexts_;
+};
+
+} // namespace nyxe
