@@ -62,14 +62,14 @@ void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef) {
     if (!state.input.over_host_memory()) state.input.OclMemWrite(state.env, frame, sizeof(std::uint16_t) * param.cols);
 
     Luminary_kernel_ocl(state);
+    OclFlowPrepare(state);
     demosaic(state);
     if (isRef) {
-        OclFlowPrepareRef(state);
         expect_noise(state, 1);
         state.noise_measured = false;
         start_accumulator(state);
+        if (!state.small_gray.empty()) state.camera.emplace(state.small_gray); // while the GPU is busy
     } else {
-        OclCalGrayImg(state);
         OclDenseFlow(state);
         warp_diff_kernel_ocl(state);
     }

@@ -151,12 +151,33 @@ void OclDensification(OclMfState& state, const Level& level) {
                      U.pitch, patch.patch_size, patch.patch_stride, patch.patch_size_half, patch.border_size);
 }
 
+// The GPU works on the search while the CPU finds the camera's motion.
+void OclFollowCamera(OclMfState& state, const Level& level) {
+    const std::optional<Homography> motion = state.camera->find(state.small_gray);
+    if (!motion) return;
+    cl_float8 camera;
+    for (std::size_t i = 0; i < 8; ++i) camera.s[i] = static_cast<float>((*motion)[i] / (*motion)[8]);
+    const OclMem& frame = state.pyrCurBorder[level.index];
+    const PatchGeometry& patch = level.patch;
+    state.env.launch("Knl_follow_camera", "OclFollowCamera", {level.ws, level.hs}, {16, 1}, state.pyrRef[level.index],
+                     frame, level.w, level.h, level.p, level.ws, level.hs, state.patchFlow, frame.pitch,
+                     patch.patch_size, patch.patch_stride, patch.border_size, camera);
+}
+
 } // namespace
 
-void OclFlowPrepareRef(OclMfState& state) {
+void OclFlowPrepare(OclMfState& state) {
+    state.small_gray.release();
     if (state.param.levels < kFinest) return;
     OclCalGrayImg(state);
-    OclBuildRefPyramid(state);
+    if (state.isRef)
+        OclBuildRefPyramid(state);
+    else
+        OclBuildCurPyramid(state);
+    const OclMem& small = (state.isRef ? state.pyrRef : state.pyrCur)[kFinest];
+    state.small_gray = cv::Mat(small.rows, small.cols, CV_8UC1, cv::Scalar(0));
+    small.OclMemRead(state.env, state.small_gray.data, state.small_gray.step);
+    if (!state.isRef) return;
     for (int level = kFinest; level <= state.param.levels; ++level)
         if (!plexo_tuning::patches(level).searchMode) OclprecomputeStructureTensor(state, Level(state, level));
 }
@@ -166,7 +187,6 @@ void OclDenseFlow(OclMfState& state) {
         OclSetZero(state.env, state.flow);
         return;
     }
-    OclBuildCurPyramid(state);
     OclSetZero(state.env, state.flowLevel[state.param.levels]);
     for (int l = state.param.levels; l >= kFinest; --l) {
         const Level level(state, l);
@@ -174,6 +194,7 @@ void OclDenseFlow(OclMfState& state) {
             OclPatchInverseSearch0(state, level);
         else
             OclPatchInverseSearch(state, level);
+        if (l == kFinest) OclFollowCamera(state, level);
         OclDensification(state, level);
         if (l > kFinest) OclResizeRescale_32fc2(state.env, state.flowLevel[l], state.flowLevel[l - 1], 2);
     }

@@ -3,10 +3,14 @@
 
 #include <array>
 #include <memory>
+#include <optional>
+
+#include <opencv2/core.hpp>
 
 #include "ocl/ocl_env.h"
 #include "ocl/ocl_mem.h"
 #include "plexo/plexo_tuning.h"
+#include "registration/registration.h"
 
 namespace nyxe::plexo {
 
@@ -63,6 +67,8 @@ struct OclMfState : Images {
     OclEnv& env;
     plexo_tuning param;          // of this run
     bool isRef = false;          // the frame being processed is the reference
+    cv::Mat small_gray;                 // grayRef or grayCur at half the size, where the CPU can read it
+    std::optional<Registration> camera; // finds the camera's motion since the reference
     bool noise_measured = false; // noiseRef stands for the noise of this burst, not of the sensor's model
 
     void release();

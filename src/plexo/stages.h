@@ -16,13 +16,13 @@ void OclDemosaicAHD(OclMfState& state);
 // The planes to yuvRef, or to lumaY and chromaUV.
 void Ocl_BGR2YUV(OclMfState& state);
 
-// Gray image, pyramid and structure tensors of the reference.
-void OclFlowPrepareRef(OclMfState& state);
-
-// lumCur to grayRef or grayCur.
+// lumRef or lumCur to grayRef or grayCur.
 void OclCalGrayImg(OclMfState& state);
 
-// grayRef and grayCur to `flow`; zero where the frame is too small for a search.
+// Gray image and pyramid, and the structure tensors of the reference. The small gray image is there when it returns.
+void OclFlowPrepare(OclMfState& state);
+
+// Both pyramids to `flow`; zero where the frame is too small for a search.
 void OclDenseFlow(OclMfState& state);
 
 // From lumRef to noiseRef: how much noise alone makes two frames differ, `scale` times the sensor's noise model.

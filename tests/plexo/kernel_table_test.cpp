@@ -72,6 +72,7 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_patch_inverse_search_fwd_ver", "float2* uchar* 2 int 7 float2* float* int 4"},
     {"Knl_patch_inverse_search_bwd_ver", "uchar* 2 int 5 float2* float* int 6"},
     {"Knl_patch_inverse_search_bwd0_1", "uchar* 2 int 5 float2* float* int 6"},
+    {"Knl_follow_camera", "uchar* 2 int 5 float2* int 4 float8"},
     {"Knl_densification", "float2* uchar* 2 int 4 float2* int 5"},
     {"Knl_Box0_7x7_step1", "short* int int* int 3"},
     {"Knl_Box0_7x7_step2", "int* int float* int 3 float 2"},

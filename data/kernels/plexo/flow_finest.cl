@@ -119,3 +119,37 @@ kernel void Knl_patch_inverse_search_bwd0_1(global const uchar* I0_ptr, global c
         S_ptr[row * ws + column] = settle(S_ptr[row * ws + column], I0_ptr, p, I1_ptr, i1_pitch,
                                           column * patch_stride - reach, row * patch_stride - reach, w, h, border_size);
 }
+
+// Noisy patches match noise about as well as the scene, so the camera's own motion takes them over wherever it costs
+// little more. `camera` maps pixels of the reference: the rows of a 3 x 3 matrix whose last number is 1.
+#define LITTLE_MORE 1.25f
+
+float window_cost(global const uchar* window, int p, global const uchar* I1, int i1_pitch, float2 at, float2 high) {
+    at = clamp(at, 0.0f, high);
+    const float2 corner = floor(at);
+    const Place place = {I1 + (int)corner.y * i1_pitch + (int)corner.x, at - corner};
+    return patch_cost(window, p, place, i1_pitch, WINDOW);
+}
+
+kernel void Knl_follow_camera(global const uchar* I0_ptr, global const uchar* I1_ptr, int w, int h, int p, int ws,
+                              int hs, global float2* S_ptr, int i1_pitch, int patch_size, int patch_stride,
+                              int border_size, float8 camera) {
+    const int column = get_global_id(0);
+    const int row = get_global_id(1);
+    if (column >= ws || row >= hs) return;
+    const float2 middle = (float2)(column, row) * patch_stride + 0.5f * (patch_size - 1);
+    const float2 seen = (float2)(dot(camera.s01, middle) + camera.s2, dot(camera.s34, middle) + camera.s5) /
+                        (dot(camera.s67, middle) + 1.0f);
+    const float2 move = seen - middle;
+
+    const int reach = (WINDOW - patch_size) / 2;
+    const int x = clamp(column * patch_stride - reach, 0, w - WINDOW);
+    const int y = clamp(row * patch_stride - reach, 0, h - WINDOW);
+    const float2 start = (float2)(x, y) + border_size;
+    const float2 high = {w + 2 * border_size - WINDOW - 1, h + 2 * border_size - WINDOW - 1};
+    const float own = window_cost(I0_ptr + y * p + x, p, I1_ptr, i1_pitch, start + S_ptr[row * ws + column], high);
+    const float cost = window_cost(I0_ptr + y * p + x, p, I1_ptr, i1_pitch, start + move, high);
+    // What has left the frame has no better place in it.
+    const bool left = seen.x < 0.0f || seen.y < 0.0f || seen.x > w - 1 || seen.y > h - 1;
+    if (left || cost <= LITTLE_MORE * own) S_ptr[row * ws + column] = move;
+}
