@@ -65,11 +65,11 @@ struct OclMfState : Images {
     explicit OclMfState(OclEnv& environment) : env(environment) {}
 
     OclEnv& env;
-    plexo_tuning param;          // of this run
-    bool isRef = false;          // the frame being processed is the reference
+    plexo_tuning param;                 // of this run
+    bool isRef = false;                 // the frame being processed is the reference
     cv::Mat small_gray;                 // grayRef or grayCur at half the size, where the CPU can read it
     std::optional<Registration> camera; // finds the camera's motion since the reference
-    bool noise_measured = false; // noiseRef stands for the noise of this burst, not of the sensor's model
+    bool noise_measured = false;        // noiseRef stands for the noise of this burst, not of the sensor's model
 
     void release();
 };

@@ -1,6 +1,7 @@
 #include "registration/registration.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "registration/RANSAC.h"
 
@@ -12,10 +13,13 @@ constexpr double kMostUncertain = 0.4; // pixels
 
 } // namespace
 
-Registration::Registration(const cv::Mat& reference)
-    : plane_(reference.size()), features_(track_features(reference)),
-      edges_(smooth_pyramid(reference, coarsest() + 1), plane_),
-      shifts_(smooth_pyramid(reference, coarsest() + 1).back()) {}
+Registration::Registration(const cv::Mat& reference) : Registration(track_features(reference)) {}
+
+Registration::Registration(ReferenceFeatures features)
+    : Registration(smooth_pyramid(features.levels[0].image, static_cast<int>(features.levels.size())), features) {}
+
+Registration::Registration(const std::vector<cv::Mat>& pyramid, ReferenceFeatures& features)
+    : plane_(pyramid[0].size()), features_(std::move(features)), edges_(pyramid, plane_), shifts_(pyramid.back()) {}
 
 std::optional<Homography> Registration::find(const cv::Mat& image) const {
     const std::vector<cv::Mat> frame = smooth_pyramid(image, coarsest() + 1);

@@ -21,6 +21,8 @@ public:
     std::optional<Homography> find(const cv::Mat& image) const;
 
 private:
+    explicit Registration(ReferenceFeatures features);
+    Registration(const std::vector<cv::Mat>& pyramid, ReferenceFeatures& features);
     PictureFit fit(const std::vector<cv::Mat>& frame, const Motion& start, int from) const;
     int coarsest() const { return static_cast<int>(features_.levels.size()) - 1; }
 

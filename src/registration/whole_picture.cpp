@@ -11,10 +11,11 @@ namespace {
 
 constexpr int kPartSide = 32;       // pixels
 constexpr int kMostInPart = 50;     // edge pixels
+constexpr int kEnough = 12000;      // edge pixels of the whole picture
 constexpr float kLeastSlope = 0.5f; // gray levels per pixel
 constexpr float kClipped = 250;
 constexpr int kMostSteps = 12;
-constexpr double kClose = 0.01; // pixels: a smaller step ends the search
+constexpr double kClose = 0.02; // pixels: a smaller step ends the search
 
 double median(std::vector<double>& values) {
     if (values.empty()) return 0;
@@ -54,6 +55,8 @@ std::vector<PictureEdges::Edge> PictureEdges::pick_edges(const cv::Mat& image, i
         return Edge{plane_.from_pixels(cv::Point2d(x, y) * (1 << level)), here[0], per_unit * right / 8,
                     per_unit * down / 8, part};
     };
+    const int parts = (image.cols / kPartSide + 1) * (image.rows / kPartSide + 1);
+    const int most = std::clamp(kEnough / parts, 1, kMostInPart);
     std::vector<Edge> edges;
     int part = 0;
     for (int top = 1; top < image.rows - 1; top += kPartSide)
@@ -65,10 +68,10 @@ std::vector<PictureEdges::Edge> PictureEdges::pick_edges(const cv::Mat& image, i
                     if (edge.gray < kClipped && steepness(edge) >= std::pow(kLeastSlope * per_unit, 2.0f))
                         edges.push_back(edge);
                 }
-            if (std::ssize(edges) - first <= kMostInPart) continue;
-            std::nth_element(edges.begin() + first, edges.begin() + first + kMostInPart, edges.end(),
+            if (std::ssize(edges) - first <= most) continue;
+            std::nth_element(edges.begin() + first, edges.begin() + first + most, edges.end(),
                              [&](const Edge& a, const Edge& b) { return steepness(a) > steepness(b); });
-            edges.resize(static_cast<std::size_t>(first + kMostInPart));
+            edges.resize(static_cast<std::size_t>(first + most));
         }
     return edges;
 }
