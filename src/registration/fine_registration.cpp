@@ -110,7 +110,7 @@ void FineRegistration::follow_tile(int level, const cv::Mat& frame, const Motion
     for (const auto& [direction, more, variance] : tile.look(kUsualMisfit)) {
         if (variance == 0) continue;
         // It counts as far as it stands out from its error.
-        const double share = std::max(1 - 2 * variance / std::max(more * more, variance), 0.0);
+        const double share = std::max(1 - 4 * variance / std::max(more * more, variance), 0.0);
         shift += cv::Point2f(direction * (share * more));
     }
     if (cv::norm(shift) * (1 << level) > kMostLocalShift) shift = {0, 0};

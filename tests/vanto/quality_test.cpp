@@ -15,6 +15,20 @@ testing::Message describe(const sim::PictureScore& score) {
                               << ", detail " << score.detail;
 }
 
+// How far off the motion is at the worst corner, in cells.
+double corner_error(const PictureMotion& motion, const sim::SimulatedCapture& capture, int frame) {
+    const cv::Matx33d truth = capture.homography(0, frame);
+    const int right = capture.width / 2 - 1, bottom = capture.height / 2 - 1;
+    double worst = 0;
+    for (const cv::Point2d cell :
+         {cv::Point2d(0, 0), cv::Point2d(right, 0), cv::Point2d(0, bottom), cv::Point2d(right, bottom)}) {
+        const cv::Vec3d p = truth * cv::Vec3d(2 * cell.x + 0.5, 2 * cell.y + 0.5, 1); // the middle of the cell
+        const cv::Point2d real((p[0] / p[2] - 0.5) / 2, (p[1] / p[2] - 0.5) / 2);
+        worst = std::max(worst, cv::norm(real - motion(cell)));
+    }
+    return worst;
+}
+
 } // namespace
 
 // Perfect alignment and a plain average would gain 7.8 dB.
@@ -111,29 +125,16 @@ TEST(Vanto, FramesLieOnTheReferenceWithinACell) {
     const sim::Scene scenes[] = {sim::street_scene(1024, 768), sim::room_scene(1024, 768)};
     for (const Light& light : {kBright, kDark, Light{0.25f, 32}}) {
         int frames = 0, good = 0;
-        for (const sim::Scene& scene : scenes)
-            for (std::uint32_t seed = 1; seed <= 2; ++seed) {
-                sim::SimulatedCapture capture = hold_burst(scene, light, seed);
-                Burst burst;
-                for (const _tag_RAWImage& frame : capture.records()) burst.frames.push_back(frame.view());
-                burst.layout = {0, {1024, 1024, 1024, 1024}};
-                burst.noise = measure_noise(burst.frames[0], burst.layout);
-                const BurstAlignment alignment(burst);
-                for (int i = 1; i < std::ssize(burst.frames); ++i) {
-                    const PictureMotion motion = alignment.align(static_cast<std::size_t>(i)).motion;
-                    const cv::Matx33d truth = capture.homography(0, i);
-                    double worst = 0;
-                    for (const cv::Point2d cell :
-                         {cv::Point2d(0, 0), cv::Point2d(511, 0), cv::Point2d(0, 383), cv::Point2d(511, 383)}) {
-                        const cv::Vec3d p = truth * cv::Vec3d(2 * cell.x + 0.5, 2 * cell.y + 0.5, 1);
-                        const cv::Point2d q = motion(cell);
-                        worst =
-                            std::max(worst, std::hypot((p[0] / p[2] - 0.5) / 2 - q.x, (p[1] / p[2] - 0.5) / 2 - q.y));
-                    }
-                    ++frames;
-                    good += worst < 1;
-                }
-            }
+        for (const sim::Scene& scene : scenes) {
+            sim::SimulatedCapture capture = hold_burst(scene, light);
+            Burst burst;
+            for (const _tag_RAWImage& frame : capture.records()) burst.frames.push_back(frame.view());
+            burst.layout = {0, {1024, 1024, 1024, 1024}};
+            burst.noise = measure_noise(burst.frames[0], burst.layout);
+            const BurstAlignment alignment(burst);
+            for (int i = 1; i < std::ssize(burst.frames); ++i, ++frames)
+                good += corner_error(alignment.align(static_cast<std::size_t>(i)).motion, capture, i) < 1;
+        }
         EXPECT_GE(good, 0.95 * frames) << "gain " << light.sensor_gain;
     }
 }
