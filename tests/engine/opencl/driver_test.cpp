@@ -125,5 +125,27 @@ TEST(GpuNets, RunOnTwoThreadsAsTheyDoOneAfterTheOther) {
     }
 }
 
+TEST(GpuNets, ShareTheirTensorsWithTheCallersOwnWork) {
+    LoadedNet net(small_net());
+    ASSERT_EQ(net.create(), kNetOk);
+    KelN_Tensor* tensor = nullptr;
+    qubo_get_input_tensor(net.get(), 1, &tensor);
+    EXPECT_EQ(tensor, nullptr) << "there is one input";
+    qubo_get_input_tensor(net.get(), 0, &tensor);
+    ASSERT_NE(tensor, nullptr);
+    EXPECT_EQ(tensor->shape[kH], kSide);
+    EXPECT_NE(tensor->bound, 0u);
+
+    Feed run;
+    ASSERT_EQ(run(net), kNetOk);
+    const std::vector<float> expected = run.output;
+    std::uint32_t argument[8] = {};
+    std::fill(run.output.begin(), run.output.end(), -1.0f);
+    EXPECT_EQ(qubo_net_run(net.get(), reinterpret_cast<std::uint64_t>(argument)), kNetOk);
+    EXPECT_EQ(run.output, expected);
+    argument[6] = 1; // asks for what no net can do
+    EXPECT_EQ(qubo_net_run(net.get(), reinterpret_cast<std::uint64_t>(argument)), kNetUnsupported);
+}
+
 } // namespace
 } // namespace nyxe::testing
