@@ -43,21 +43,22 @@ public:
         const MotionField found = motion_;
         parallel_each(grid_.rows, [&](int row) {
             for (int col = 0; col < grid_.cols; ++col) {
-                if (camera && fits(row, col, patch_motion(*camera, col * kPatchStep, row * kPatchStep))) continue;
-                fits(row, col, median_around(found, row, col));
+                if (camera && fits(row, col, patch_motion(*camera, col * kPatchStep, row * kPatchStep), kNoise))
+                    continue;
+                fits(row, col, median_around(found, row, col), kAboutEqual);
             }
         });
     }
 
 private:
     static constexpr int kAboutEqual = 120; // percent
+    static constexpr int kNoise = 140;      // how much better the best of many positions looks in noise
     static constexpr int kReach = 2;
 
-    // Takes the motion if it costs little more than the best one.
-    bool fits(int row, int col, Offset motion) {
+    // Takes the motion if it costs no more than `percent` of the best one.
+    bool fits(int row, int col, Offset motion, int percent) {
         Offset& current = motion_[grid_.index(row, col)];
-        if (motion != current && cost(row, col, motion) > costs_[grid_.index(row, col)] * kAboutEqual / 100)
-            return false;
+        if (motion != current && cost(row, col, motion) > costs_[grid_.index(row, col)] * percent / 100) return false;
         current = motion;
         return true;
     }

@@ -24,11 +24,11 @@ struct Candidate {
     std::vector<float> weights; // for each patch
 };
 
-// Sets the weights by how well the patches agree with the reference in luminance: about 1 within the noise, near 0
-// where something moved.
+// Sets the weights by how well the patches agree with the reference in luminance: 1 within the noise that the burst
+// itself shows, near 0 where something moved. The noise model says how much more than that may pass.
 void weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, std::vector<Candidate>& candidates);
 
-// Lowers them to what the colour that agrees least deserves; they are 0..1 then.
+// Lowers them to what the colour that agrees least deserves.
 void weigh_by_colour(View<const std::int16_t> reference, const NoiseModel& noise, std::vector<Candidate>& candidates);
 
 // The variance of a sample whose mean is `mean` (0..16383) that counts as noise.
