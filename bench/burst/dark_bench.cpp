@@ -19,6 +19,7 @@ using namespace nyxe;
 
 namespace {
 
+constexpr const char* kDrawn = "dusk";
 constexpr int kRoom = 160; // for the hand, around the frame
 
 std::vector<float> numbers(const char* list) {
@@ -104,6 +105,14 @@ std::string column(const char* name, const sim::PictureScore& score) {
     return text;
 }
 
+sim::Scene scene_of(const std::string& photo, int width, int height) {
+    if (photo == kDrawn) return sim::dusk_scene(width, height);
+    const cv::Mat picture = cv::imread(photo, cv::IMREAD_COLOR);
+    if (!picture.empty()) return sim::photo_scene(picture, width, height);
+    std::fprintf(stderr, "%s: cannot be read as a photo\n", photo.c_str());
+    std::exit(1);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -131,13 +140,12 @@ int main(int argc, char** argv) {
             photos.push_back(argv[i]);
     }
     if (camera_only) modes.clear();
+    if (photos.empty()) photos.push_back(kDrawn);
     EveryMerge merge;
     std::printf("columns of a merge: gain, detail kept, blocks worse by 3 dB\n");
     for (const std::string& photo : photos) {
-        const cv::Mat picture = cv::imread(photo, cv::IMREAD_COLOR);
-        if (picture.empty()) return 1;
         const int height = width * 3 / 4;
-        const sim::Scene scene = sim::photo_scene(picture, width + 2 * kRoom, height + 2 * kRoom).middle(width, height);
+        const sim::Scene scene = scene_of(photo, width + 2 * kRoom, height + 2 * kRoom).middle(width, height);
         for (const float light : lights)
             for (const float gain : gains)
                 for (const float shake : shakes) {

@@ -164,6 +164,14 @@ void OclFollowCamera(OclMfState& state, const Level& level) {
                      patch.patch_size, patch.patch_stride, patch.border_size, camera);
 }
 
+void OclPatchTrust(OclMfState& state, const Level& level) {
+    const OclMem& frame = state.pyrCurBorder[level.index];
+    const PatchGeometry& patch = level.patch;
+    state.env.launch("Knl_patch_trust", "OclPatchTrust", {level.ws, level.hs}, {16, 1}, state.pyrRef[level.index],
+                     frame, level.w, level.h, level.p, level.ws, level.hs, state.patchFlow, state.patchCost,
+                     frame.pitch, patch.patch_size, patch.patch_stride, patch.border_size);
+}
+
 } // namespace
 
 void OclFlowPrepare(OclMfState& state) {
@@ -194,7 +202,10 @@ void OclDenseFlow(OclMfState& state) {
             OclPatchInverseSearch0(state, level);
         else
             OclPatchInverseSearch(state, level);
-        if (l == kFinest) OclFollowCamera(state, level);
+        if (l == kFinest) {
+            OclFollowCamera(state, level);
+            OclPatchTrust(state, level);
+        }
         OclDensification(state, level);
         if (l > kFinest) OclResizeRescale_32fc2(state.env, state.flowLevel[l], state.flowLevel[l - 1], 2);
     }

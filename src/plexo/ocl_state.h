@@ -58,7 +58,7 @@ struct Images {
     std::array<OclMem, kMaxLevels> areaOfs, areaMap, areaAlpha;
     std::array<OclMem, 5> tensorAux;
     OclMem patchFlow;
-    OclMem patchCost;
+    OclMem patchCost; // after the search: how far each patch can be trusted, 0 to 1
 };
 
 struct OclMfState : Images {

@@ -16,7 +16,7 @@ namespace {
 
 constexpr const char* kUsage = R"(usage: simulate OUT [OPTION VALUE]...
   --photo FILE     a photo as the scene, instead of a drawn one
-  --scene NAME     street, room, portrait (default street)
+  --scene NAME     street, room, portrait, dusk (default street)
   --size WxH       default 4096x3072
   --light STOPS    brightens the scene, or dims it (default 0)
   --ev LIST        exposures in stops (default -4,-2,0,0,0,0,0)
@@ -91,6 +91,7 @@ Scene make_scene(const Options& options) {
     if (name == "street") return street_scene(width, height);
     if (name == "room") return room_scene(width, height);
     if (name == "portrait") return portrait_scene(width, height);
+    if (name == "dusk") return dusk_scene(width, height);
     throw std::runtime_error("--scene: there is no " + name);
 }
 

@@ -50,6 +50,9 @@ Scene room_scene(int width, int height);
 // Someone lit by a lamp before a dark street, with the face marked.
 Scene portrait_scene(int width, int height);
 
+// A field under clouds at dusk, with faint texture and no clear edge.
+Scene dusk_scene(int width, int height);
+
 // A photo taken to linear light and filled into the frame, with its brightest spots made lamps again. `bgr` is 8-bit
 // sRGB.
 Scene photo_scene(const cv::Mat& bgr, int width, int height);

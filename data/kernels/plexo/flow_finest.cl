@@ -153,3 +153,31 @@ kernel void Knl_follow_camera(global const uchar* I0_ptr, global const uchar* I1
     const bool left = seen.x < 0.0f || seen.y < 0.0f || seen.x > w - 1 || seen.y > h - 1;
     if (left || cost <= LITTLE_MORE * own) S_ptr[row * ws + column] = move;
 }
+
+// Faint movers hide in the noise of single pixels, but not in the mean of an area. From 0 to 1, how far the brightness
+// around each patch is that of the frame where the patch was found.
+#define AREA 16
+#define FLICKER 0.01f     // of the gray level: what lamps do
+#define CLEAR_SHIFT 12.0f // in variances of the mean; counts half
+
+kernel void Knl_patch_trust(global const uchar* I0_ptr, global const uchar* I1_ptr, int w, int h, int p, int ws, int hs,
+                            global const float2* S_ptr, global float* trust, int i1_pitch, int patch_size,
+                            int patch_stride, int border_size) {
+    const int column = get_global_id(0);
+    const int row = get_global_id(1);
+    if (column >= ws || row >= hs) return;
+    const int reach = (AREA - patch_size) / 2;
+    const int x = clamp(column * patch_stride - reach, 0, w - AREA);
+    const int y = clamp(row * patch_stride - reach, 0, h - AREA);
+    const float2 high = {w + 2 * border_size - AREA - 1, h + 2 * border_size - AREA - 1};
+    const float2 at = clamp((float2)(x, y) + border_size + S_ptr[row * ws + column], 0.0f, high);
+    const float2 corner = floor(at);
+    const Place place = {I1_ptr + (int)corner.y * i1_pitch + (int)corner.x, at - corner};
+    const float2 sums = patch_sums(I0_ptr + y * p + x, p, place, i1_pitch, AREA);
+
+    const float count = AREA * AREA;
+    const float gray = I0_ptr[(y + AREA / 2) * p + x + AREA / 2];
+    const float shift = fmax(fabs(sums.x) / count - FLICKER * gray, 0.0f);
+    const float clear = shift * shift * count * count / ((sums.y + 1.0f) * CLEAR_SHIFT);
+    trust[row * ws + column] = 1.0f / (1.0f + clear * clear);
+}

@@ -115,17 +115,29 @@ kernel void Knl_Box_7x7_step1(global const int* pSrc, int src_step, global int* 
     if (x < cols && y < rows) vstore4(row_sum_int(pSrc + y * src_step, x, cols), 0, pDst + y * dst_step + x);
 }
 
+// Between the middles of the four nearest patches, which lie `stride` pixels apart from `first` on.
+float between_patches(global const float* values, int ws, int hs, int stride, int first, int x, int y) {
+    const float column = clamp((float)(x - first) / stride, 0.0f, ws - 1.0f);
+    const float row = clamp((float)(y - first) / stride, 0.0f, hs - 1.0f);
+    const int left = column, top = row;
+    const int right = min(left + 1, ws - 1), bottom = min(top + 1, hs - 1);
+    return mix(mix(values[top * ws + left], values[top * ws + right], column - left),
+               mix(values[bottom * ws + left], values[bottom * ws + right], column - left), row - top);
+}
+
 // How much of the frame counts, 0 to 1024: all of it where the difference is noise, nothing where it is far more. The
 // steep curve keeps faint ghosts out without a loss where nothing moves.
 kernel void Knl_Box_7x7_step2(global const int* src, global const float* ref, int src_step, global short* pDst,
-                              int dst_step, int cols, int rows) {
+                              int dst_step, int cols, int rows, global const float* trust, int ws, int hs, int stride,
+                              int first) {
     const int x = get_global_id(0) * 4;
     const int y = get_global_id(1);
     if (x >= cols || y >= rows) return;
     const float4 noise = vload4(0, ref + y * src_step + x);
     const float4 excess = window_mean(src, src_step, x, y, rows) / (2.5f * noise); // 1: counts half
     const float4 square = excess * excess;
-    vstore4(convert_short4(1024.0f / (1.0f + square * square) + 0.5f), 0, pDst + y * dst_step + x);
+    const float most = ws > 0 ? 1024.0f * between_patches(trust, ws, hs, stride, first, x + 2, y) : 1024.0f;
+    vstore4(convert_short4(most / (1.0f + square * square) + 0.5f), 0, pDst + y * dst_step + x);
 }
 
 // Starts the sum with the reference: 1024 of it at every pixel.

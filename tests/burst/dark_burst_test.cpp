@@ -1,0 +1,76 @@
+// Every merge on dark bursts with little to hold on to: faint texture must survive, and faint movers must not.
+#include <gtest/gtest.h>
+
+#include "burst/every_merge.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWidth = 1024;
+constexpr int kHeight = 768;
+constexpr int kRoom = 160; // for the hand, around the frame
+
+EveryMerge& every_merge() {
+    static EveryMerge merge;
+    return merge;
+}
+
+struct Limits {
+    MergeMode mode;
+    double gain, detail;
+};
+
+} // namespace
+
+TEST(DarkBurst, KeepsItsFaintTexture) {
+    const sim::Scene scene = sim::dusk_scene(kWidth + 2 * kRoom, kHeight + 2 * kRoom).middle(kWidth, kHeight);
+    const struct {
+        float gain, shake;
+        double detail_less; // than at a gain of 16
+    } bursts[] = {{4, 20, 0}, {16, 20, 0}, {16, 100, 0}, {40, 100, 0.05}};
+    for (const auto& burst : bursts) {
+        sim::CaptureSettings settings = sim::burst(6);
+        settings.sensor_gain = burst.gain;
+        settings.shake = burst.shake;
+        const sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        for (const Limits& limits : {Limits{MergeMode::kPlexo, 8.5, 0.9}, Limits{MergeMode::kMfImpl, 7, 0.8},
+                                     Limits{MergeMode::kLumfa, 6, 0.8}}) {
+            SCOPED_TRACE(testing::Message() << name_of(limits.mode) << ", gain " << burst.gain << ", shaken by "
+                                            << burst.shake << " pixels");
+            const EveryMerge::Merged merged = every_merge()(limits.mode, capture);
+            ASSERT_EQ(merged.result, KEL_NYXE_OK);
+            EXPECT_GT(merged.score.gain, limits.gain);
+            EXPECT_GT(merged.score.detail, limits.detail - burst.detail_less);
+            EXPECT_LT(merged.score.worse, 0.005);
+        }
+    }
+}
+
+// Someone's shadow takes 30 % of the light and moves on.
+TEST(DarkBurst, KeepsAFaintShadowAsDarkAsItIs) {
+    constexpr int kLeft = 400, kTop = 250, kSize = 200, kSoft = 24;
+    sim::Scene scene = sim::dusk_scene(kWidth, kHeight);
+    const cv::Mat shadow(kSize, kSize, CV_32FC4, cv::Scalar(0, 0, 0, 0.3));
+    scene.movers = {{[shadow](float) { return shadow; }, {kLeft, kTop}, {60, 0}}};
+    for (const float gain : {4.0f, 16.0f}) {
+        sim::CaptureSettings settings = sim::burst(6);
+        settings.sensor_gain = gain;
+        const sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        const cv::Matx33d to_frame = capture.homography(0, 0);
+        ASSERT_NEAR(to_frame(0, 0), 1, 1e-9);
+        // Well inside the shadow, and where it falls in the other frames.
+        const cv::Rect inside(kLeft + kSoft, kTop + kSoft, kSize - 2 * kSoft, kSize - 2 * kSoft);
+        const cv::Rect beside = inside + cv::Point(kSize + 20, 0);
+        const cv::Mat truth = capture.truth(0);
+        const double wanted = cv::mean(truth(inside))[0] / cv::mean(truth(beside))[0];
+        for (const MergeMode mode : {MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {
+            const EveryMerge::Merged merged = every_merge()(mode, capture);
+            ASSERT_EQ(merged.result, KEL_NYXE_OK);
+            const double found = cv::mean(merged.samples(inside))[0] / cv::mean(merged.samples(beside))[0];
+            EXPECT_NEAR(found / wanted, 1, 0.02) << name_of(mode) << ", gain " << gain;
+        }
+    }
+}
+
+} // namespace nyxe
