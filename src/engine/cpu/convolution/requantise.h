@@ -25,12 +25,16 @@ NYXE_INLINE Scale scale_of(const ByteSweep& sweep, int channel) {
     return scale;
 }
 
-// Any multiplier and shift, one value at a time.
-NYXE_INLINE std::uint8_t scale_exactly(const ByteSweep& sweep, const Scale& by, std::int32_t sum) {
+// Any multiplier and shift, one of sixteen values at a time.
+[[gnu::noinline]] void store_exactly(const Scale& by, int out_zero, const Ints* sums, std::uint8_t* to) {
+    alignas(64) std::int32_t single[16];
+    for (int v = 0; v < 16 / kLanes; ++v) store(single + v * kLanes, sums[v]);
     const std::uint64_t half = by.shift > 0 ? std::uint64_t{1} << (by.shift - 1) : 0;
-    const auto product = static_cast<std::uint64_t>(std::int64_t{sum} * by.multiplier) + half;
-    const std::int64_t value = (static_cast<std::int64_t>(product) >> by.shift) + sweep.out_scale.out_zero;
-    return static_cast<std::uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value);
+    for (int i = 0; i < 16; ++i) {
+        const auto product = static_cast<std::uint64_t>(std::int64_t{single[i]} * by.multiplier) + half;
+        const std::int64_t value = (static_cast<std::int64_t>(product) >> by.shift) + out_zero;
+        to[i] = static_cast<std::uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value);
+    }
 }
 
 // Up to 16 bytes, without a loop: two pieces that may overlap.
@@ -48,12 +52,7 @@ NYXE_INLINE void copy_few(const std::uint8_t* from, int count, std::uint8_t* to)
 // Sixteen sums.
 NYXE_INLINE void store_scaled(const ByteSweep& sweep, const Scale& by, const Ints* sums, std::uint8_t* to) {
     constexpr int kVectors = 16 / kLanes;
-    if (by.multiplier <= 0 || by.shift >= 54) {
-        alignas(64) std::int32_t single[16];
-        for (int v = 0; v < kVectors; ++v) store(single + v * kLanes, sums[v]);
-        for (int i = 0; i < 16; ++i) to[i] = scale_exactly(sweep, by, single[i]);
-        return;
-    }
+    if (by.multiplier <= 0 || by.shift >= 54) return store_exactly(by, sweep.out_scale.out_zero, sums, to);
     const Ints low = all(by.low), high = all(by.high);
     Ints values[kVectors];
     for (int v = 0; v < kVectors; ++v) values[v] = scale(by.shrinks ? sums[v] : clamp(sums[v], low, high), by);
