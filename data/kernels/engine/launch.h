@@ -7,7 +7,7 @@
 #define CONV_OUTPUTS 4
 #define CONV_ROWS 4
 #define DEPTHWISE_ROWS 4
-#define DECONV_OUTPUTS 4
+#define DECONV_OUTPUTS(stride) ((stride) <= 2 ? 8 : 4)
 #define MATMUL_ROWS 4
 #define PRODUCT_BATCHES 4
 #define PRODUCT_OUTPUTS 4

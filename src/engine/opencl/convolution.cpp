@@ -128,9 +128,9 @@ std::uint32_t run_deconvolution(const OperatorCall& call) {
     std::memcpy(&activation, conv.activation, sizeof(activation));
 
     const int piece = gpu_of(call.net).lanes() * number(conv.stride_w);
-    const int outputs = number(out.shape[kC]) / how.groups;
+    const int outputs = number(out.shape[kC]) / how.groups, together = DECONV_OUTPUTS(number(conv.stride_w));
     const ocl::WorkSize size = {(number(out.shape[kW]) + piece - 1) / piece, number(out.shape[kH]),
-                                (outputs + DECONV_OUTPUTS - 1) / DECONV_OUTPUTS * how.groups * number(out.shape[kN])};
+                                (outputs + together - 1) / together * how.groups * number(out.shape[kN])};
     return launch(call, kernel, size, 0, call.input(), out, Constant{0}, bias(conv.has_bias != 0), slopes(call), how,
                   activation_of(activation));
 }
