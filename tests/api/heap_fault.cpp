@@ -79,6 +79,9 @@ void* operator new(std::size_t bytes, std::align_val_t alignment) {
 void* operator new(std::size_t bytes, const std::nothrow_t&) noexcept {
     return strikes(__builtin_return_address(0)) ? nullptr : allocate(bytes, kPlain);
 }
+void* operator new[](std::size_t bytes, const std::nothrow_t&) noexcept {
+    return strikes(__builtin_return_address(0)) ? nullptr : allocate(bytes, kPlain);
+}
 void operator delete(void* block) noexcept { std::free(block); }
 void operator delete[](void* block) noexcept { std::free(block); }
 void operator delete(void* block, std::size_t) noexcept { std::free(block); }
