@@ -84,30 +84,54 @@ void choose_strengths(ConstPlane brightness, const SharpenTables& tables, Plane 
     });
 }
 
-// Adds to each sample its difference from the 3 x 3 samples of its colour around it.
+// One value for each column of a row and two more at both ends, where the row is mirrored.
+class Columns {
+public:
+    explicit Columns(int width) : width_(width), values_(static_cast<std::size_t>(width) + 4) {
+        if (!values_) throw std::bad_alloc();
+    }
+    int* data() { return values_.data() + 2; }
+    void mirror() {
+        for (int i = 1; i <= 2; ++i) {
+            data()[-i] = data()[2 - i];
+            data()[width_ - 1 + i] = data()[width_ - 3 + i];
+        }
+    }
+
+private:
+    int width_;
+    Buffer<int> values_;
+};
+
+// Adds to each sample its difference from the 3 x 3 samples of its colour around it. It stays within their range, or
+// bright things would get a black rim.
 void apply(ConstPlane frame, ConstPlane strengths, int depth, Plane result) {
     const int width = frame.width();
-    const int white = (1 << depth) - 1;
     const int most = kLargestChange * (1 << depth) / kSharpenLevels;
     parallel_ranges(frame.height(), 32, [&](int begin, int end) {
-        const Buffer<int> columns(static_cast<std::size_t>(width) + 4);
-        if (!columns) throw std::bad_alloc();
+        Columns sum_columns(width), low_columns(width), high_columns(width);
+        int* sums = sum_columns.data();
+        int* lows = low_columns.data();
+        int* highs = high_columns.data();
         for (int y = begin; y < end; ++y) {
             const std::uint16_t* above = frame.row(y >= 2 ? y - 2 : y);
             const std::uint16_t* here = frame.row(y);
             const std::uint16_t* below = frame.row(y + 2 < frame.height() ? y + 2 : y);
-            int* sums = columns.data() + 2;
-            for (int x = 0; x < width; ++x) sums[x] = above[x] + here[x] + below[x];
-            for (int i = 1; i <= 2; ++i) {
-                sums[-i] = sums[2 - i];
-                sums[width - 1 + i] = sums[width - 3 + i];
+            for (int x = 0; x < width; ++x) {
+                const int a = above[x], b = here[x], c = below[x];
+                sums[x] = a + b + c;
+                lows[x] = std::min(std::min(a, b), c);
+                highs[x] = std::max(std::max(a, b), c);
             }
+            for (Columns* columns : {&sum_columns, &low_columns, &high_columns}) columns->mirror();
             const std::uint16_t* strength = strengths.row(y / 2);
             std::uint16_t* out = result.row(y);
             for (int x = 0; x < width; ++x) {
                 const int difference = (9 * here[x] - (sums[x - 2] + sums[x] + sums[x + 2])) / 9;
                 const int change = std::clamp(difference, -most, most) * strength[x / 2] / 128;
-                out[x] = static_cast<std::uint16_t>(std::clamp(here[x] + change, 0, white));
+                const int low = std::min(std::min(lows[x - 2], lows[x]), lows[x + 2]);
+                const int high = std::max(std::max(highs[x - 2], highs[x]), highs[x + 2]);
+                out[x] = static_cast<std::uint16_t>(std::min(std::max(here[x] + change, low), high));
             }
         }
     });

@@ -65,10 +65,21 @@ TEST(RawSharpen, RaisesEdgesAndLeavesFlatNoiseAlone) {
         SCOPED_TRACE(sharpness);
         Frame result;
         ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 14, sharpness), KEL_NYXE_OK);
-        EXPECT_GT(steepest(result), 1.05 * last);
+        EXPECT_GT(steepest(result), 1.03 * last);
         EXPECT_LT(flat_noise(result), 1.1 * flat_noise(source));
         last = steepest(result);
     }
+}
+
+TEST(RawSharpen, DrawsNoRimAroundALamp) {
+    Frame source;
+    constexpr std::uint16_t kRow[] = {25, 38, 45, 511, 900, 900}; // of one colour, towards the lamp
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            source.view().at(x, y) = static_cast<std::uint16_t>(16 * kRow[std::clamp((x - 300) / 2, 0, 5)]);
+    Frame result;
+    ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 14, 60), KEL_NYXE_OK);
+    for (int x = 290; x < 330; ++x) EXPECT_GE(result.view().at(x, 300), source.view().at(x - 2, 300)) << x;
 }
 
 TEST(RawSharpen, EveryDepthSeesTheSamePicture) {
