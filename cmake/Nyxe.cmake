@@ -60,3 +60,23 @@ function(nyxe_uses_gpu target)
     # Made here and not by the build, where several targets of one folder would make it at once.
     file(CREATE_LINK ${CMAKE_BINARY_DIR}/nyxe_kernels.pack ${CMAKE_CURRENT_BINARY_DIR}/nyxe_kernels.pack SYMBOLIC)
 endfunction()
+
+# nyxe_packs_network(FILE NAME OPTIONS ...): has netpack turn a network into NAME.net and its weights, for the folder's
+# network_data.S to include.
+function(nyxe_packs_network file name)
+    # netpack runs on the machine that builds. For another one, scripts/build has made it before.
+    if(NYXE_TOOLS AND NOT CMAKE_CROSSCOMPILING)
+        set(netpack netpack)
+    else()
+        set(netpack ${PROJECT_SOURCE_DIR}/build/netpack)
+    endif()
+    set(net ${CMAKE_CURRENT_BINARY_DIR}/${name}.net)
+    add_custom_command(
+        OUTPUT ${net} ${net}.weights
+        COMMAND ${netpack} ${file} ${net} ${ARGN}
+        DEPENDS ${file} ${netpack}
+        COMMENT "Packing the network ${name}"
+        VERBATIM)
+    set_property(SOURCE network_data.S APPEND PROPERTY OBJECT_DEPENDS ${net} ${net}.weights)
+    set_property(SOURCE network_data.S PROPERTY COMPILE_OPTIONS "-Wa,-I${CMAKE_CURRENT_BINARY_DIR}")
+endfunction()

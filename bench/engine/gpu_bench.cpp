@@ -15,6 +15,7 @@
 #include "netpack/denoiser_exporter.h"
 #include "opencl_probe.h"
 #include "processor_time.h"
+#include "qnnhtp/network.h"
 #include "quietnet/networks.h"
 
 namespace nyxe {

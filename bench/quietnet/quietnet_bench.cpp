@@ -1,6 +1,7 @@
-// A 12-megapixel frame through the denoiser: with its network, and without, which leaves packing and blending.
+// A 12-megapixel frame through the denoiser, on each of its roads, and what packing and blending take.
 #include <random>
 
+#include "opencl_probe.h"
 #include "qnnhtp/qnnhtp_test.h"
 #include "quietnet/quietnet.h"
 #include "timing.h"
@@ -18,17 +19,36 @@ int main() {
     param.iWidth = frame.cols;
     param.iHeight = frame.rows;
     param.iModelindex = 11;
-    param.iUse_hta = 2;
     param.iAdd_noise = 1;
-    for (const bool idle : {false, true}) {
-        platform::set_htp_idle(idle);
+    struct Road {
+        const char* name;
+        std::uint32_t mode;
+        bool idle;
+    };
+    constexpr Road kRoads[] = {{"on the tensor processor", 2, false},
+                               {"without its network", 2, true}, // what packing and blending take
+                               {"on both", 1, false},
+                               {"on the GPU", 0, false}};
+    for (const Road& road : kRoads) {
+        platform::set_htp_idle(road.idle);
+        param.iUse_hta = road.mode;
         QuietnetContext* context = nullptr;
         if (Quietnet_Init(context, param) != KEL_NYXE_OK || Quietnet_Prepare(nullptr, context, param) != KEL_NYXE_OK)
             return 1;
-        const double taken = fastest(
-            [&] { Quietnet_Process(context, param, frame.ptr<std::uint16_t>(), nullptr, nullptr); }, idle ? 10 : 3);
-        std::printf("%-28s %8.0f ms %6.1f x a copy\n", idle ? "packing and blending" : "denoised frame", taken,
-                    taken / copy);
+        const double taken =
+            fastest([&] { Quietnet_Process(context, param, frame.ptr<std::uint16_t>(), nullptr, nullptr); },
+                    road.idle ? 10 : 3);
+        std::printf("%-28s %8.0f ms %6.1f x a copy\n", road.name, taken, taken / copy);
+        if (road.mode == 0) {
+            opencl_probe::measure_kernels();
+            Quietnet_Process(context, param, frame.ptr<std::uint16_t>(), nullptr, nullptr);
+            double all = 0, around = 0;
+            for (const opencl_probe::KernelTime& kernel : opencl_probe::times()) {
+                all += kernel.milliseconds;
+                if (kernel.kernel.ends_with("_frame")) around += kernel.milliseconds;
+            }
+            std::printf("%-28s %8.1f %% of it\n", "packing and blending there", 100 * around / all);
+        }
         Quietnet_Uninit(context, param);
     }
     return 0;

@@ -49,6 +49,7 @@ int KelHtpUninit(std::int64_t) {
 int KelHtpModelCreate(void** model, std::int32_t, const void* blob, std::int64_t bytes, std::int32_t) {
     if (model == nullptr) return kBadModel;
     *model = nullptr;
+    if (platform::htp_create_fault().strikes()) return kBadModel;
     try {
         auto made = std::make_unique<Model>();
         if (!g_idle) made->network = std::make_unique<platform::Network>(blob, bytes);
@@ -94,6 +95,11 @@ int KelHtpModelDestroy(void** model, std::int32_t) {
 namespace platform {
 
 Fault& htp_init_fault() {
+    static Fault fault;
+    return fault;
+}
+
+Fault& htp_create_fault() {
     static Fault fault;
     return fault;
 }

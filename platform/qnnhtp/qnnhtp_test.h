@@ -6,6 +6,7 @@
 namespace platform {
 
 Fault& htp_init_fault();
+Fault& htp_create_fault();
 Fault& htp_execute_fault();
 
 // Models made while this is set hand back what they get, at once: for tests that look at what happens around them.

@@ -10,7 +10,7 @@
 #include "api/plane_copy.h"
 #include "api/settings.h"
 #include "api/tuning_store.h"
-#include "qnnhtp/qnnhtp.h"
+#include "quietnet/tensor_processor.h"
 
 namespace nyxe {
 
@@ -44,15 +44,16 @@ CaptureSession::CaptureSession(int camera_mode, int width, int height) : hard_co
 CaptureSession::~CaptureSession() {
     post_process();
     if (joined_) TuningStore::instance().leave(tuning_);
-    if (runtime_ready_) KelHtpUninit(0);
+    if (runtime_ready_) tensor_processor().KelHtpUninit(0);
 }
 
 int CaptureSession::init() {
-    const int runtime = KelHtpInit(0, 0, 0, 0);
+    const int runtime = tensor_processor().KelHtpInit(0, 0, 0, 0);
     runtime_ready_ = runtime == 0;
     if (!runtime_ready_) {
-        PRAX_qv::notice("pictures are not denoised: the tensor processor's runtime did not start, code %d", runtime);
-        param_.ai_workmode = 0;
+        PRAX_qv::notice("pictures are denoised without the tensor processor: its runtime did not start, code %d",
+                        runtime);
+        param_.use_hta = 0;
     }
     const std::int64_t bytes = get_working_buffer_size(param_.cameramode, param_.width, param_.height);
     if (bytes > 0 && !memory_.map(bytes)) return KEL_NYXE_ERR_NO_MEMORY;

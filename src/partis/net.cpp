@@ -64,19 +64,14 @@ std::int32_t PARTIS_Net::Copy(const Part& part, std::uint32_t size, Buffer<std::
 }
 
 std::int32_t PARTIS_Net::Create(const Part& model, const Part& weights) {
-    Buffer<std::uint8_t> header;
+    Buffer<std::uint8_t> header, model_copy, weights_copy, workspace;
     std::int32_t result = Copy(model, qubo_get_context_size(), header);
+    if (result == 0) result = Copy(model, qubo_query_model(header.data(), kImageSize), model_copy);
+    if (result == 0) result = Copy(weights, qubo_query_model(header.data(), kWeightsSize), weights_copy);
     if (result != 0) return result;
-    const std::uint32_t model_size = qubo_query_model(header.data(), kImageSize);
-    const std::uint32_t weights_size = qubo_query_model(header.data(), kWeightsSize);
     const std::uint32_t workspace_size = qubo_query_model(header.data(), kWorkspaceSize);
-    header = {};
-    result = Copy(model, model_size, model_);
-    if (result == 0) result = Copy(weights, weights_size, weights_);
-    if (result != 0) return result;
-    if (workspace_size != 0) workspace_ = take<std::uint8_t>(workspace_size, memory_manager_);
-    return static_cast<std::int32_t>(qubo_create_net(&net_, model_.data(), model_size, weights_.data(), weights_size,
-                                                     workspace_.data(), workspace_size, nullptr));
+    if (workspace_size != 0) workspace = take<std::uint8_t>(workspace_size, memory_manager_);
+    return static_cast<std::int32_t>(net_.create(std::move(model_copy), std::move(weights_copy), std::move(workspace)));
 }
 
 std::int32_t PARTIS_Net::CreateOnProcessor() {
@@ -103,35 +98,35 @@ std::int32_t PARTIS_Net::Run(std::span<const std::uint8_t* const> inputs, std::s
 }
 
 std::int32_t PARTIS_Net::RunOnce(std::span<const std::uint8_t* const> inputs, std::span<float* const> outputs) {
-    if (net_ == nullptr || inputs.size() < this->inputs().size() || outputs.size() < this->outputs().size())
+    if (!net_ || inputs.size() < this->inputs().size() || outputs.size() < this->outputs().size())
         return KEL_NYXE_ERR_INVALID_PARAM;
     std::vector<Buffer<float>> floats;
     std::vector<Buffer<std::uint8_t>> bytes;
     for (std::uint32_t i = 0; i < this->inputs().size(); ++i) {
         const PARTIS_TensorDesc& tensor = this->inputs()[i];
         if (tensor.rawInput) {
-            bind_input(net_, i, inputs[i], kU8, kInterleaved);
+            bind_input(net_.get(), i, inputs[i], kU8, kInterleaved);
         } else if (description_.quantized) {
             const auto quantize = [&](float value) {
                 return truncate<std::uint8_t>(std::ceil(tensor.zeroPoint + value / tensor.quantScale - 0.5));
             };
             bytes.push_back(planes<std::uint8_t>(tensor, inputs[i], quantize));
-            bind_input(net_, i, bytes.back().data(), kU8, kPlanar);
+            bind_input(net_.get(), i, bytes.back().data(), kU8, kPlanar);
         } else {
             floats.push_back(planes<float>(tensor, inputs[i], [](float value) { return value; }));
-            bind_input(net_, i, floats.back().data(), kF32, kPlanar);
+            bind_input(net_.get(), i, floats.back().data(), kF32, kPlanar);
         }
     }
     std::vector<Buffer<std::uint8_t>> results;
     for (std::uint32_t i = 0; i < this->outputs().size(); ++i) {
         if (description_.quantized) {
             results.push_back(take<std::uint8_t>(this->outputs()[i].size(), nullptr));
-            bind_output(net_, i, results[i].data(), kU8);
+            bind_output(net_.get(), i, results[i].data(), kU8);
         } else {
-            bind_output(net_, i, outputs[i], kF32);
+            bind_output(net_.get(), i, outputs[i], kF32);
         }
     }
-    const std::uint32_t result = qubo_net_run(net_, 0);
+    const std::uint32_t result = qubo_net_run(net_.get(), 0);
     if (result != kNetOk) return static_cast<std::int32_t>(result);
     for (std::size_t i = 0; i < results.size(); ++i) {
         const PARTIS_TensorDesc& tensor = this->outputs()[i];
@@ -142,13 +137,6 @@ std::int32_t PARTIS_Net::RunOnce(std::span<const std::uint8_t* const> inputs, st
     return 0;
 }
 
-std::int32_t PARTIS_Net::Release() {
-    // The net lives in its model's copy.
-    const std::uint32_t result = net_ != nullptr ? qubo_net_destroy(std::exchange(net_, nullptr)) : kNetOk;
-    model_ = {};
-    weights_ = {};
-    workspace_ = {};
-    return static_cast<std::int32_t>(result);
-}
+std::int32_t PARTIS_Net::Release() { return static_cast<std::int32_t>(net_.release()); }
 
 } // namespace nyxe

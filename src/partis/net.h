@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/buffer.h"
-#include "engine/engine.h"
+#include "engine/owned_net.h"
 #include "partis/model.h"
 
 namespace nyxe {
@@ -38,8 +38,7 @@ private:
 
     PARTIS_NetDesc description_;
     void* memory_manager_;
-    Buffer<std::uint8_t> model_, weights_, workspace_; // the engine works in all three
-    KelN_Net* net_ = nullptr;
+    OwnedNet net_;
     bool onGpu_ = false;
 };
 

@@ -3,10 +3,13 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 
 #include "base/buffer.h"
 #include "kinetta/thread_pool.h"
+#include "quietnet/engine_tiles.h"
+#include "quietnet/gpu_frame.h"
 #include "quietnet/tiles.h"
 
 namespace nyxe {
@@ -14,9 +17,18 @@ namespace nyxe {
 struct QuietnetContext {
     static constexpr int kJobs = 3; // tiles that the tensor processor's runtime takes at once
 
-    // From Init to Uninit.
+    // From Init to Uninit. The network is on the tensor processor, on a GPU, on both, or else on the processor, where
+    // each job has one of its own.
+    std::uint32_t model_index = 0;
     void* model = nullptr;
+    EngineTiles on_gpu;
+    EngineTiles on_cpu[kJobs];
     kinetta_ThreadPool* pool = nullptr;
+
+    bool has_network() const { return model != nullptr || on_gpu || on_cpu[kJobs - 1]; }
+    bool gpu_alone() const { return model == nullptr && on_gpu; }
+    bool gpu_helps() const { return model != nullptr && on_gpu; }
+    int jobs() const { return kJobs + gpu_helps(); }
 
     // From Prepare to Release.
     int width = 0; // of the frame, in samples
@@ -26,6 +38,7 @@ struct QuietnetContext {
     Buffer<std::uint16_t> tensors; // an input and an output for each job
     Buffer<std::uint16_t> result;  // the denoised frame, until all of it is there
     Buffer<std::int16_t> noise;
+    std::unique_ptr<GpuFrame> gpu_frame; // in place of tensors and result where the GPU is alone
 
     std::atomic<bool> stop{false}; // ends the work before its next tile
     std::mutex lock;               // guards the two below

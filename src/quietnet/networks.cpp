@@ -1,24 +1,47 @@
 #include "quietnet/networks.h"
 
-// Laid into the library by network_data.S.
-extern "C" {
-extern const std::uint8_t quietnet_network_11[];
-extern const std::uint8_t quietnet_network_11_end[];
-extern const std::uint8_t quietnet_network_12[];
-extern const std::uint8_t quietnet_network_12_end[];
-extern const std::uint8_t quietnet_network_40[];
-extern const std::uint8_t quietnet_network_40_end[];
-}
+#include <algorithm>
 
 namespace nyxe {
+namespace {
 
-std::span<const std::uint8_t> quietnet_network(std::uint32_t model_index) {
-    switch (model_index) {
-    case 11: return {quietnet_network_11, quietnet_network_11_end};
-    case 12: return {quietnet_network_12, quietnet_network_12_end};
-    case 40: return {quietnet_network_40, quietnet_network_40_end};
-    default: return {};
-    }
+struct Part {
+    const std::uint8_t *begin, *end;
+    std::span<const std::uint8_t> bytes() const { return {begin, end}; }
+};
+
+struct Network {
+    std::uint64_t index;
+    Part blob, gpu_model, gpu_weights, cpu_model, cpu_weights;
+};
+
+} // namespace
+
+// Laid into the library by network_data.S.
+extern "C" const Network quietnet_networks[3];
+
+namespace {
+
+const Network& find(std::uint32_t index) {
+    static constexpr Network kNone = {};
+    const auto* const end = std::end(quietnet_networks);
+    const auto* const found = std::find_if(std::begin(quietnet_networks), end,
+                                           [&](const Network& network) { return network.index == index; });
+    return found != end ? *found : kNone;
+}
+
+} // namespace
+
+std::span<const std::uint8_t> quietnet_network(std::uint32_t model_index) { return find(model_index).blob.bytes(); }
+
+EngineModel quietnet_gpu_model(std::uint32_t model_index) {
+    const Network& network = find(model_index);
+    return {network.gpu_model.bytes(), network.gpu_weights.bytes()};
+}
+
+EngineModel quietnet_cpu_model(std::uint32_t model_index) {
+    const Network& network = find(model_index);
+    return {network.cpu_model.bytes(), network.cpu_weights.bytes()};
 }
 
 } // namespace nyxe

@@ -6,7 +6,15 @@
 
 namespace nyxe {
 
-// Empty for an index that has none. 11 serves every capture; 12 and 40 know the low and the high gains alone.
+// For the tensor processor. Empty for an index that has none. 11 serves every capture; 12 and 40 know the low and the
+// high gains alone.
 std::span<const std::uint8_t> quietnet_network(std::uint32_t model_index);
+
+// The same network for the neural engine.
+struct EngineModel {
+    std::span<const std::uint8_t> model, weights;
+};
+EngineModel quietnet_gpu_model(std::uint32_t model_index);
+EngineModel quietnet_cpu_model(std::uint32_t model_index);
 
 } // namespace nyxe

@@ -6,10 +6,10 @@
 #include "android/android_system.h"
 #include "base/legal_notice.h"
 #include "base/result.h"
-#include "qnnhtp/qnnhtp.h"
 #include "quietnet/context.h"
 #include "quietnet/networks.h"
 #include "quietnet/noise.h"
+#include "quietnet/tensor_processor.h"
 #include "quietnet/tile_work.h"
 #include "quietnet/transfer.h"
 
@@ -17,7 +17,9 @@ namespace nyxe {
 namespace {
 
 constexpr int kModelPriority = 3;
-constexpr std::uint32_t kOnTensorProcessor = 2;
+
+// Where the network shall run: QuietnetParam's iUse_hta.
+enum WorkMode : std::uint32_t { kOnGpu = 0, kOnBoth = 1, kOnTensorProcessor = 2 };
 
 bool usable(const QuietnetParam& param) {
     const auto bits = [](std::uint32_t count) { return count >= 1 && count <= kMostBits; };
@@ -30,7 +32,53 @@ void free_buffers(QuietnetContext& context) {
     context.tensors = {};
     context.result = {};
     context.noise = {};
+    context.gpu_frame = nullptr;
     context.prepared = false;
+}
+
+template <class... Arguments> void log(const char* format, Arguments... arguments) {
+    __android_log_print(kAndroidLogInfo, "Quietnet", format, arguments...);
+}
+
+int use_tensor_processor(QuietnetContext& context, std::uint32_t model_index) {
+    const auto network = quietnet_network(model_index);
+    const int result = tensor_processor().KelHtpModelCreate(&context.model, 0, network.data(),
+                                                            static_cast<std::int64_t>(network.size()), kModelPriority);
+    if (result == 0) return KEL_NYXE_OK;
+    log("the tensor processor does not take the network, code %d\n", result);
+    context.model = nullptr;
+    return result;
+}
+
+bool use_gpu(QuietnetContext& context, std::uint32_t model_index) {
+    const int result = context.on_gpu.create(quietnet_gpu_model(model_index));
+    if (result != 0) log("no GPU takes the network, code %d\n", result);
+    return result == 0;
+}
+
+int use_processor(QuietnetContext& context) {
+    context.on_gpu.release();
+    for (EngineTiles& network : context.on_cpu) {
+        if (network) continue;
+        if (const int result = network.create(quietnet_cpu_model(context.model_index)); result != 0) return result;
+    }
+    return KEL_NYXE_OK;
+}
+
+// What a GPU needs when it has the frame to itself. False when it lacks the room.
+bool prepare_gpu(QuietnetContext& context) {
+    context.gpu_frame = GpuFrame::create(*context.on_gpu.net(), context.width, context.height, context.noise);
+    if (context.gpu_frame == nullptr) log("the GPU has no room for a frame\n");
+    return context.gpu_frame != nullptr;
+}
+
+int prepare_tiles(QuietnetContext& context, void* memory_manager) {
+    const auto jobs = static_cast<std::uint32_t>(context.jobs());
+    // It then stays. Without it the caller does all work.
+    if (context.pool == nullptr) context.pool = kinetta_ThreadPool_Create(nullptr, jobs);
+    context.tensors = Buffer<std::uint16_t>(2 * std::size_t{jobs} * kTensorValues, memory_manager);
+    context.result = Buffer<std::uint16_t>(result_samples(context), memory_manager);
+    return context.tensors && context.result ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
 }
 
 } // namespace
@@ -44,24 +92,24 @@ const ModuleVersionInfo* Quietnet_GetVersion() {
 int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
     context = new (std::nothrow) QuietnetContext;
     if (context == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
-    const auto network = quietnet_network(param.iModelindex);
-    if (network.empty()) {
-        __android_log_print(kAndroidLogInfo, "Quietnet", "Not support this model!\n");
+    if (quietnet_network(param.iModelindex).empty()) {
+        log("Not support this model!\n");
         return KEL_NYXE_ERR_INVALID_PARAM;
     }
-    if (param.iUse_hta != kOnTensorProcessor) {
-        __android_log_print(kAndroidLogInfo, "Quietnet", "work mode %u is not available\n", param.iUse_hta);
+    if (param.iUse_hta > kOnTensorProcessor) {
+        log("work mode %u is not available\n", param.iUse_hta);
         return kUnavailable;
     }
-    const int result = KelHtpModelCreate(&context->model, 0, network.data(), static_cast<std::int64_t>(network.size()),
-                                         kModelPriority);
-    if (result != 0) return result;
-    context->pool = kinetta_ThreadPool_Create(nullptr, QuietnetContext::kJobs); // without it the caller does all work
-    return KEL_NYXE_OK;
+    context->model_index = param.iModelindex;
+    const bool on_tensor_processor =
+        param.iUse_hta != kOnGpu && use_tensor_processor(*context, param.iModelindex) == KEL_NYXE_OK;
+    // The engine takes over where there is no tensor processor: better late than never.
+    const bool on_gpu = (!on_tensor_processor || param.iUse_hta == kOnBoth) && use_gpu(*context, param.iModelindex);
+    return on_tensor_processor || on_gpu ? static_cast<int>(KEL_NYXE_OK) : use_processor(*context);
 }
 
 int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const QuietnetParam& param) {
-    if (context == nullptr || context->model == nullptr) return KEL_NYXE_ERR_NOT_READY;
+    if (context == nullptr || !context->has_network()) return KEL_NYXE_ERR_NOT_READY;
     if (param.iWidth <= 0 || param.iHeight <= 0) return KEL_NYXE_ERR_INVALID_PARAM;
     Quietnet_Release(memory_manager, context, param);
 
@@ -70,12 +118,15 @@ int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const Quiet
     context->height = param.iHeight;
     context->rows = TileAxis(param.iHeight / 2, kRowOverlap);
     context->columns = TileAxis(param.iWidth / 2, kColumnOverlap);
-    context->tensors = Buffer<std::uint16_t>(2 * QuietnetContext::kJobs * kTensorValues, memory_manager);
-    context->result = Buffer<std::uint16_t>(result_samples(*context), memory_manager);
     context->noise = make_noise(param.iAdd_noise == 1);
-    if (!context->tensors || !context->result || !context->noise) {
+    int result = context->noise ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
+    if (result == KEL_NYXE_OK && !(context->gpu_alone() && prepare_gpu(*context))) {
+        if (context->gpu_alone()) result = use_processor(*context);
+        if (result == KEL_NYXE_OK) result = prepare_tiles(*context, memory_manager);
+    }
+    if (result != KEL_NYXE_OK) {
         free_buffers(*context);
-        return KEL_NYXE_ERR_NO_MEMORY;
+        return result;
     }
     context->stop = false;
     context->prepared = true;
@@ -94,7 +145,7 @@ int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, std::
     }
     int result = KEL_NYXE_ERR_NO_MEMORY;
     try {
-        result = Quietnet_RunTiles(*context, param, samples, {callback, callback_parameter});
+        result = Quietnet_RunTiles(*context, param, samples, {context->stop, callback, callback_parameter});
     } catch (const std::bad_alloc&) { // on a thread of its own this would end the process
     }
     {
@@ -117,7 +168,7 @@ int Quietnet_Release(void*, QuietnetContext* context, const QuietnetParam&) {
 int Quietnet_Uninit(QuietnetContext* context, const QuietnetParam& param) {
     if (context == nullptr) return KEL_NYXE_OK;
     Quietnet_Release(nullptr, context, param);
-    if (context->model != nullptr) KelHtpModelDestroy(&context->model, kModelPriority);
+    if (context->model != nullptr) tensor_processor().KelHtpModelDestroy(&context->model, kModelPriority);
     if (context->pool != nullptr) kinetta_ThreadPool_Destroy(context->pool);
     delete context;
     return KEL_NYXE_OK;

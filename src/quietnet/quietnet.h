@@ -20,7 +20,9 @@ struct QuietnetParam {
     std::int32_t iHeight = 3000;
     std::int32_t iWidth = 4000;
     std::uint32_t iModelindex = 1; // 11, 12 and 40 are supported
-    std::uint32_t iUse_hta = 0;    // 0: on the GPU, 1: on tensor processor and GPU, 2: on the tensor processor
+    // 0: on the GPU, 1: on tensor processor and GPU, 2: on the tensor processor. What is missing is replaced, in the
+    // end by the processor.
+    std::uint32_t iUse_hta = 0;
     std::uint32_t iBayerPhase = 1; // 1 RGGB, 2 GRBG, 3 GBRG, 0 BGGR
     std::uint32_t iAdd_noise = 0;
 };

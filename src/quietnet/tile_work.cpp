@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <span>
 
 #include "base/parallel.h"
 #include "base/view.h"
-#include "qnnhtp/qnnhtp.h"
+#include "quietnet/tensor_processor.h"
 #include "quietnet/transfer.h"
 
 namespace nyxe {
@@ -14,14 +15,6 @@ namespace {
 
 constexpr int kPriority = 3;
 constexpr std::uint32_t kTensorBytes = kTensorValues * 2;
-
-// The network wants red first: frames of the other Bayer orders are read from their first red sample on.
-struct Shift {
-    int x;
-    int y;
-};
-
-Shift first_red(std::uint32_t phase) { return {phase == 0 || phase == 2 ? 1 : 0, phase == 0 || phase == 3 ? 1 : 0}; }
 
 // Where one tile fades into the next, its values are split between the two: `falling` runs from all to nothing in
 // 1/65536. Both sides come from the same integer product, so equal values add up to themselves.
@@ -63,51 +56,69 @@ public:
     int run() {
         const std::size_t samples = context_.result.size();
         std::memset(result_.data(), 0, samples * sizeof(std::uint16_t)); // what tiles share is added up
-        Job jobs[QuietnetContext::kJobs];
-        for (int i = 0; i < QuietnetContext::kJobs; ++i) {
-            jobs[i] = {this, i, 0};
-            jobs[i].task = kinetta_ThreadPool_Submit(context_.pool, Quietnet_TileJobHtp, &jobs[i]);
+        const int tiles = context_.rows.count() * context_.columns.count();
+        const int for_gpu = context_.gpu_helps() ? tiles * 8 / 30 : 0;
+        Tiles shared{{0}, tiles - for_gpu}, gpu{{shared.end}, tiles};
+        Job jobs[QuietnetContext::kJobs + 1];
+        const std::span all(jobs, static_cast<std::size_t>(context_.jobs()));
+        for (int i = 0; Job & job : all) {
+            job = {this, i, 0, i == QuietnetContext::kJobs ? &gpu : &shared};
+            job.task = kinetta_ThreadPool_Submit(context_.pool, Quietnet_TileJob, &job);
+            ++i;
         }
-        for (Job& job : jobs) {
+        for (Job& job : all) {
             if (job.task >= 0)
                 kinetta_ThreadPool_Wait(context_.pool, job.task);
             else
-                Quietnet_TileJobHtp(&job); // no place in the pool: this thread does its share
+                Quietnet_TileJob(&job); // no place in the pool: this thread does its share
         }
         if (failure_ == KEL_NYXE_OK) copy_back();
         return failure_;
     }
 
 private:
+    // Those from `next` to `end` that no job has taken yet.
+    struct Tiles {
+        std::atomic<int> next;
+        const int end;
+    };
+
     struct Job {
         TileWork* work;
         int index;
         std::int32_t task;
+        Tiles* tiles;
     };
 
-    static void Quietnet_TileJobHtp(void* argument) {
+    static void Quietnet_TileJob(void* argument) {
         const Job& job = *static_cast<Job*>(argument);
-        job.work->Quietnet_RunTilesHtp(job.index);
+        job.work->run_tiles(job.index, *job.tiles);
     }
 
     // Takes the next tile until none is left, or one has failed.
-    void Quietnet_RunTilesHtp(int job) {
+    void run_tiles(int job, Tiles& tiles) {
         std::uint16_t* input = context_.tensors.data() + 2 * kTensorValues * static_cast<std::size_t>(job);
         std::uint16_t* output = input + kTensorValues;
-        const HtpTensor from = {kTileSide, kTileSide, 4, 2, kTensorBytes, 0, input, 0};
-        HtpTensor to = from;
-        to.data = output;
-        const int tiles = context_.rows.count() * context_.columns.count();
-        for (int tile = next_++; tile < tiles; tile = next_++) {
+        for (int tile = tiles.next++; tile < tiles.end; tile = tiles.next++) {
             const TileAxis::Span rows = context_.rows.span(tile / context_.columns.count());
             const TileAxis::Span columns = context_.columns.span(tile % context_.columns.count());
             pack(rows.seen, columns.seen, input);
-            if (context_.stop || progress_.cancelled()) return fail(KEL_NYXE_ERR_CANCELLED);
+            if (progress_.cancelled()) return fail(KEL_NYXE_ERR_CANCELLED);
             if (failure_ != KEL_NYXE_OK) return;
-            const int result = KelHtpModelExecute(context_.model, &from, 1, &to, 1, job, kPriority);
+            const int result = run_network(job, rows, columns, input, output);
             if (result != 0) return fail(result);
             blend(rows, columns, output);
         }
+    }
+
+    int run_network(int job, const TileAxis::Span& rows, const TileAxis::Span& columns, std::uint16_t* input,
+                    std::uint16_t* output) {
+        if (job == QuietnetContext::kJobs) return context_.on_gpu.run(rows, columns, input, output);
+        if (context_.model == nullptr) return context_.on_cpu[job].run(rows, columns, input, output);
+        const HtpTensor from = {kTileSide, kTileSide, 4, 2, kTensorBytes, 0, input, 0};
+        HtpTensor to = from;
+        to.data = output;
+        return tensor_processor().KelHtpModelExecute(context_.model, &from, 1, &to, 1, job, kPriority);
     }
 
     void fail(int code) {
@@ -197,7 +208,6 @@ private:
     const TransferTables tables_;
     const View<std::uint16_t> frame_;
     const View<std::uint16_t> result_; // a row and a column larger, for the cells that reach past the edge
-    std::atomic<int> next_{0};
     std::atomic<int> failure_{KEL_NYXE_OK};
 };
 
@@ -209,6 +219,8 @@ std::size_t result_samples(const QuietnetContext& context) {
 
 int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples,
                       const Progress& progress) {
+    if (context.gpu_frame != nullptr)
+        return context.gpu_frame->run(context.rows, context.columns, param, samples, progress);
     TileWork work(context, param, samples, progress);
     return work.has_tables() ? work.run() : static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
 }

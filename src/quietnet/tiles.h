@@ -5,6 +5,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
 
 namespace nyxe {
 
@@ -12,9 +13,24 @@ constexpr int kTileSide = 512;
 constexpr int kRowOverlap = 18;
 constexpr int kColumnOverlap = 16;
 
+// The network wants red first: frames of the other Bayer orders are read from their first red sample on.
+struct Shift {
+    int x;
+    int y;
+};
+inline Shift first_red(std::uint32_t phase) {
+    return {phase == 0 || phase == 2 ? 1 : 0, phase == 0 || phase == 3 ? 1 : 0};
+}
+
 // The tiles along one side of the frame.
 class TileAxis {
 public:
+    struct Window {
+        int begin;
+        int end;
+        int length() const { return end - begin; }
+    };
+
     // One tile's share of the axis. Samples start..end are written, of which the first `fade_in` and the last
     // `fade_out` are shared with the neighbours. The network sees kTileSide samples from `seen` on: the last tile looks
     // back into its neighbour, so that it knows as much of the picture as the others.
@@ -24,6 +40,13 @@ public:
         int end;
         int fade_in;
         int fade_out;
+
+        // What of those kTileSide samples has an influence on the written ones. A network that takes tiles of any size
+        // need not see more.
+        Window needed() const {
+            const int first = std::max(0, start - seen - kReach), last = end - seen + kReach;
+            return {first / kStep * kStep, std::min(kTileSide, (last + kStep - 1) / kStep * kStep)};
+        }
     };
 
     TileAxis() = default;
@@ -40,6 +63,9 @@ public:
     }
 
 private:
+    static constexpr int kReach = 64; // of the network, in each direction
+    static constexpr int kStep = 8;   // it halves its tiles three times
+
     int step() const { return kTileSide - overlap_; }
 
     int length_ = 0;

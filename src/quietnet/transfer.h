@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "base/buffer.h"
 #include "quietnet/quietnet.h"
@@ -21,6 +22,9 @@ public:
     // Samples above the input's range count as its white.
     std::uint16_t to_curve(std::uint16_t sample) const { return forward_[sample < white_ ? sample : white_]; }
     std::uint16_t from_curve(std::uint16_t value) const { return inverse_[value]; }
+
+    std::span<const std::uint16_t> forward() const { return {forward_.data(), forward_.size()}; }
+    std::span<const std::uint16_t> inverse() const { return {inverse_.data(), inverse_.size()}; }
 
 private:
     std::uint32_t white_ = 0;

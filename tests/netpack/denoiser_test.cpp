@@ -8,7 +8,7 @@
 #include <sstream>
 
 #include "base/mat.h"
-#include "denoiser_exporter.h"
+#include "netpack/denoiser_exporter.h"
 #include "engine/one_layer.h"
 #include "netrun/quantise.h"
 #include "qnnhtp/network.h"

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <fstream>
 
-#include "denoiser_exporter.h"
+#include "netpack/denoiser_exporter.h"
 #include "netrun/net_run.h"
 #include "quietnet/networks.h"
 

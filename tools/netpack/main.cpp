@@ -1,11 +1,13 @@
-// netpack NET.onnx OUT [--runner cpu|opencl] [--type f32|f16|u8] [--calibrate FOLDER] [--constant INPUT=FILE.pb]...
+// netpack NET OUT [--runner cpu|opencl] [--type f32|f16|u8] [--calibrate FOLDER] [--constant INPUT=FILE.pb]...
 #include <cstdio>
 #include <cstring>
 #include <exception>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <stdexcept>
 
+#include "netpack/denoiser_exporter.h"
 #include "netpack/net_file.h"
 #include "netrun/picture.h"
 #include "netrun/quantise.h"
@@ -15,9 +17,10 @@ namespace {
 using namespace nyxe::tools;
 
 constexpr char kUsage[] =
-    "netpack NET.onnx OUT [--runner cpu|opencl] [--type f32|f16|u8] [--calibrate FOLDER]\n"
+    "netpack NET OUT [--runner cpu|opencl] [--type f32|f16|u8] [--calibrate FOLDER]\n"
     "        [--constant INPUT=FILE.pb]...\n\n"
-    "Turns an ONNX file into a model image for the neural engine: OUT, OUT.weights and OUT.io.\n"
+    "Turns NET, an ONNX file or a denoiser of the tensor processor (.upna), into a model image for the\n"
+    "neural engine: OUT, OUT.weights and OUT.io.\n"
     "On the GPU (opencl) tensors and weights may have 16 bits, which take half the memory.\n"
     "On the processor (cpu) they may be bytes (u8). FOLDER then holds typical inputs, pictures or tensors.\n";
 
@@ -89,8 +92,12 @@ PackedNet in_bytes(const PackedNet& floats, const std::string& folder) {
 }
 
 onnx::ModelProto read_model(const std::string& file) {
-    onnx::ModelProto model;
     std::ifstream in(file, std::ios::binary);
+    if (file.ends_with(".upna")) {
+        const std::vector<std::uint8_t> blob{std::istreambuf_iterator<char>(in), {}};
+        return DenoiserExporter(blob).model();
+    }
+    onnx::ModelProto model;
     if (!in || !model.ParseFromIstream(&in) || !model.has_graph()) throw std::runtime_error(file + " is no ONNX file");
     return model;
 }

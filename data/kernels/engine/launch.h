@@ -76,6 +76,18 @@ typedef struct {
     int clipped;
 } Priors;
 
+// A tensor of the four planes of a Bayer frame. A cell is 2 x 2 samples; the first one begins at the first red sample.
+typedef struct {
+    int width, height; // of the frame, in samples
+    int red_x, red_y;  // the first red sample
+    int left, top;     // the tensor's first cell
+} FrameTile;
+
+// The cells that a tile writes along one side. The first and the last of them are shared with its neighbours.
+typedef struct {
+    int start, end, fade_in, fade_out;
+} TileCells;
+
 enum EltwiseMethod { ELTWISE_PRODUCT, ELTWISE_SUM, ELTWISE_MAXIMUM };
 enum ReduceOperation { REDUCE_SUM, REDUCE_MAXIMUM, REDUCE_MINIMUM };
 enum PaddingMode { PADDING_CONSTANT, PADDING_REFLECT, PADDING_SYMMETRIC, PADDING_REPLICATE };

@@ -3,12 +3,13 @@
 
 #include <cstring>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "netpack/packer.h"
-#include "qnnhtp/network.h"
+#include "qnnhtp/upna.h"
 
 namespace nyxe::tools {
 
@@ -16,12 +17,15 @@ class DenoiserExporter {
 public:
     static constexpr std::int64_t kPlanes = 4;
 
-    DenoiserExporter(std::span<const std::uint8_t> blob, std::int64_t side) : side_(side) {
+    // For tiles of the blob's own size, or of another one. Throws std::runtime_error when the blob is damaged.
+    explicit DenoiserExporter(std::span<const std::uint8_t> blob, std::int64_t side = 0) : left_(blob) {
         platform::UpnaHeader header;
-        std::memcpy(&header, blob.data(), sizeof header);
+        take(&header, sizeof header);
+        if (std::memcmp(header.magic, "UPNA", 4) != 0 || header.layers < 1 || header.tensors < 1) refuse();
+        side_ = side != 0 ? side : header.size;
+        if (static_cast<std::size_t>(header.layers) > left_.size() / sizeof(platform::UpnaLayer)) refuse();
         std::vector<platform::UpnaLayer> layers(static_cast<std::size_t>(header.layers));
-        std::memcpy(layers.data(), blob.data() + sizeof header, layers.size() * sizeof layers[0]);
-        weights_ = blob.subspan(sizeof header + layers.size() * sizeof layers[0]);
+        take(layers.data(), layers.size() * sizeof layers[0]);
         now_.resize(static_cast<std::size_t>(header.tensors));
         channels_.resize(now_.size());
         model_.set_ir_version(6);
@@ -36,6 +40,14 @@ public:
     const onnx::ModelProto& model() const { return model_; }
 
 private:
+    [[noreturn]] static void refuse() { throw std::runtime_error("the denoiser's blob is damaged"); }
+
+    void take(void* to, std::size_t bytes) {
+        if (left_.size() < bytes) refuse();
+        std::memcpy(to, left_.data(), bytes);
+        left_ = left_.subspan(bytes);
+    }
+
     onnx::GraphProto& graph() { return *model_.mutable_graph(); }
 
     void port(onnx::ValueInfoProto& value, const std::string& name) const {
@@ -66,8 +78,9 @@ private:
         onnx::TensorProto half;
         half.set_data_type(onnx::TensorProto::FLOAT16);
         half.add_dims(static_cast<std::int64_t>(stored));
-        half.set_raw_data(weights_.data(), stored * 2);
-        weights_ = weights_.subspan(stored * 2);
+        std::string raw(stored * 2, '\0');
+        take(raw.data(), raw.size());
+        half.set_raw_data(raw);
         const Array values = read_array(half);
         onnx::TensorProto& tensor = *graph().add_initializer();
         tensor.set_name("constant" + std::to_string(graph().initializer_size()));
@@ -82,6 +95,7 @@ private:
     void add(const platform::UpnaLayer& layer) {
         const auto from = static_cast<std::size_t>(layer.from);
         const auto to = static_cast<std::size_t>(layer.to);
+        if (from >= now_.size() || to >= now_.size()) refuse();
         const std::int64_t in = channels_[from];
         const std::int64_t out = layer.channels;
         const auto as_stored = [](std::size_t i) { return i; };
@@ -109,10 +123,10 @@ private:
         channels_[to] = out;
     }
 
-    std::int64_t side_;
+    std::int64_t side_ = 0;
     onnx::ModelProto model_;
-    std::span<const std::uint8_t> weights_;
-    std::vector<std::string> now_; // the value that a tensor of the runtime holds
+    std::span<const std::uint8_t> left_; // of the blob
+    std::vector<std::string> now_;       // the value that a tensor of the runtime holds
     std::vector<std::int64_t> channels_;
 };
 

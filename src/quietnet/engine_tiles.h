@@ -1,0 +1,31 @@
+// The network on the neural engine, for tiles that come from the host's memory and go back to it.
+#pragma once
+
+#include <cstdint>
+
+#include "base/buffer.h"
+#include "engine/owned_net.h"
+#include "quietnet/networks.h"
+#include "quietnet/tiles.h"
+
+namespace nyxe {
+
+class EngineTiles {
+public:
+    // 0, or a code of the engine.
+    int create(const EngineModel& network);
+    void release() { net_.release(); }
+
+    explicit operator bool() const { return static_cast<bool>(net_); }
+    KelN_Net* net() const { return net_.get(); }
+
+    // Both tiles are interleaved, kTileSide cells each way. Only what is to be written comes out.
+    int run(const TileAxis::Span& rows, const TileAxis::Span& columns, const std::uint16_t* input,
+            std::uint16_t* output);
+
+private:
+    OwnedNet net_;
+    Buffer<float> planes_; // those that go in, then those that come out
+};
+
+} // namespace nyxe

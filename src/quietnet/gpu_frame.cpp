@@ -1,0 +1,102 @@
+#include "quietnet/gpu_frame.h"
+
+#include "base/result.h"
+#include "engine/core/net.h"
+#include "engine/engine.h"
+#include "engine/opencl/gpu_net.h"
+#include "quietnet/transfer.h"
+
+namespace nyxe {
+namespace {
+
+KelN_Tensor& input_of(KelN_Net& net) { return *KelN_Net_GetInputTensor(net, KelN_Net_FindInput(net, 0)); }
+KelN_Tensor& output_of(KelN_Net& net) { return *KelN_Net_GetOutputTensor(net, KelN_Net_FindOutput(net, 0)); }
+
+ocl::OclMem upload(ocl::OclEnv& env, std::span<const std::uint16_t> values) {
+    const ocl::OclMem memory = ocl::OclMem::OclMemCreate(env, 1, static_cast<int>(values.size()), ocl::Elem::kU16);
+    memory.OclMemWrite(env, values.data(), values.size_bytes());
+    return memory;
+}
+
+gpu::TileCells cells(const TileAxis::Span& span) { return {span.start, span.end, span.fade_in, span.fade_out}; }
+
+} // namespace
+
+// The tables of red, green and blue, to the network's curve and back.
+struct GpuFrame::Curves {
+    ocl::OclMem to[3], from[3];
+    int white; // the largest sample
+
+    Curves(ocl::OclEnv& env, const TransferTables& tables) : white(static_cast<int>(tables[0].forward().size()) - 1) {
+        constexpr int kPlaneOf[3] = {0, 1, 3};
+        for (int colour = 0; colour < 3; ++colour) {
+            to[colour] = upload(env, tables[kPlaneOf[colour]].forward());
+            from[colour] = upload(env, tables[kPlaneOf[colour]].inverse());
+        }
+    }
+};
+
+GpuFrame::GpuFrame(KelN_Net& net) : net_(net), gpu_(gpu_of(net)), suffix_(gpu_.form(input_of(net).type).suffix()) {}
+
+std::unique_ptr<GpuFrame> GpuFrame::create(KelN_Net& net, int width, int height, const Buffer<std::int16_t>& noise) {
+    std::unique_ptr<GpuFrame> made(new GpuFrame(net));
+    ocl::OclEnv& env = made->gpu_.env();
+    env.clear_status();
+    if (!env.build_program("engine/frame" + made->suffix_, made->suffix_)) return nullptr;
+    made->frame_ = ocl::OclMem::OclMemCreate(env, height, width, ocl::Elem::kU16);
+    made->result_ = ocl::OclMem::OclMemCreate(env, height, width, ocl::Elem::kU16);
+    made->noise_ = ocl::OclMem::OclMemCreate(env, kTileSide, kTileSide, ocl::Elem::kI16);
+    made->noise_.OclMemWrite(env, noise.data(), kTileSide * sizeof(std::int16_t));
+    return env.failed() ? nullptr : std::move(made);
+}
+
+int GpuFrame::run(const TileAxis& rows, const TileAxis& columns, const QuietnetParam& param, std::uint16_t* samples,
+                  const Progress& progress) {
+    const TransferTables tables(param);
+    if (!tables) return KEL_NYXE_ERR_NO_MEMORY;
+    ocl::OclEnv& env = gpu_.env();
+    env.clear_status();
+    const std::size_t pitch = static_cast<std::size_t>(frame_.cols) * sizeof(std::uint16_t);
+    frame_.OclMemWrite(env, samples, pitch);
+    result_.OclMemWrite(env, samples, pitch); // for the samples at the edges that belong to no tile
+    const Curves curves(env, tables);
+    for (int row = 0; row < rows.count(); ++row)
+        for (int column = 0; column < columns.count(); ++column) {
+            env.finish(); // the caller is asked as the work goes on, not as it is planned
+            if (env.failed()) return kGpuFailed;
+            if (progress.cancelled()) return KEL_NYXE_ERR_CANCELLED;
+            const int result = run_tile(rows.span(row), columns.span(column), first_red(param.iBayerPhase), curves);
+            if (result != 0) return result;
+        }
+    env.finish(); // what fails until here leaves the frame alone
+    result_.OclMemRead(env, samples, pitch);
+    return env.failed() ? kGpuFailed : static_cast<int>(KEL_NYXE_OK);
+}
+
+int GpuFrame::run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns, Shift shift, const Curves& curves) {
+    ocl::OclEnv& env = gpu_.env();
+    const TileAxis::Window high = rows.needed(), wide = columns.needed();
+    const std::uint32_t shape[] = {1, 4, static_cast<std::uint32_t>(high.length()),
+                                   static_cast<std::uint32_t>(wide.length()), 1};
+    qubo_set_input_shape5d(&net_, 0, shape);
+    if (const std::uint32_t result = KelN_Net_ReshapeIfDirty(net_); result != kNetOk) return static_cast<int>(result);
+
+    const gpu::FrameTile tile = {frame_.cols,           frame_.rows, shift.x, shift.y, columns.seen + wide.begin,
+                                 rows.seen + high.begin};
+    const ocl::WorkSize items = {(wide.length() + gpu_.lanes() - 1) / gpu_.lanes(), high.length(), 4};
+    const auto memory = [&](const KelN_Tensor& tensor) {
+        const ocl::OclMem& all = memory_of(tensor).memory;
+        return gpu_.images() ? all.image() : all.buffer();
+    };
+    const KelN_Tensor &input = input_of(net_), &output = output_of(net_);
+    env.launch("kernel_enter_frame" + suffix_, "enter_frame", items, ocl::kAnyLocalSize, frame_, frame_.pitch, tile,
+               curves.to[0], curves.to[1], curves.to[2], curves.white, memory(input), shape_of(input));
+    if (env.failed()) return kGpuFailed;
+    if (const std::uint32_t result = qubo_net_run(&net_, 0); result != kNetOk) return static_cast<int>(result);
+    env.launch("kernel_leave_frame" + suffix_, "leave_frame", items, ocl::kAnyLocalSize, memory(output),
+               shape_of(output), tile, cells(rows), cells(columns), noise_, high.begin * noise_.pitch + wide.begin,
+               noise_.pitch, curves.from[0], curves.from[1], curves.from[2], result_, result_.pitch);
+    return env.failed() ? kGpuFailed : static_cast<int>(KEL_NYXE_OK);
+}
+
+} // namespace nyxe

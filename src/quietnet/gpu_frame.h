@@ -1,0 +1,40 @@
+// The denoiser on the GPU alone: the frame goes there once, and only the finished one comes back.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "base/buffer.h"
+#include "ocl/ocl_mem.h"
+#include "quietnet/progress.h"
+#include "quietnet/quietnet.h"
+#include "quietnet/tiles.h"
+
+namespace nyxe {
+
+class GpuNet;
+struct KelN_Net;
+
+class GpuFrame {
+public:
+    // For frames of this size and a net on the GPU, which must live longer. Null when the GPU cannot take them.
+    static std::unique_ptr<GpuFrame> create(KelN_Net& net, int width, int height, const Buffer<std::int16_t>& noise);
+
+    // Denoises the frame in place. It stays as it was unless all went well.
+    int run(const TileAxis& rows, const TileAxis& columns, const QuietnetParam& param, std::uint16_t* samples,
+            const Progress& progress);
+
+private:
+    struct Curves;
+
+    explicit GpuFrame(KelN_Net& net);
+    int run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns, Shift shift, const Curves& curves);
+
+    KelN_Net& net_;
+    GpuNet& gpu_;
+    std::string suffix_; // of the kernels for the net's tensors
+    ocl::OclMem frame_, result_, noise_;
+};
+
+} // namespace nyxe

@@ -1,0 +1,20 @@
+// The phone maker's runtime for networks on the tensor processor. Not every phone has one.
+#pragma once
+
+#include "qnnhtp/qnnhtp.h"
+
+namespace nyxe {
+
+// Call any entry without a check: where there is no runtime, it answers kUnavailable.
+struct TensorProcessor {
+    decltype(&::KelHtpInit) KelHtpInit;
+    decltype(&::KelHtpUninit) KelHtpUninit;
+    decltype(&::KelHtpModelCreate) KelHtpModelCreate;
+    decltype(&::KelHtpModelExecute) KelHtpModelExecute;
+    decltype(&::KelHtpModelDestroy) KelHtpModelDestroy;
+};
+
+// Loads the runtime when it is first asked for; it then stays.
+const TensorProcessor& tensor_processor();
+
+} // namespace nyxe

@@ -1,0 +1,186 @@
+// The network's three roads, tensor processor, GPU and processor, lead to the same picture, and each takes over from
+// one that is closed.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <vector>
+
+#include "base/mat.h"
+#include "base/result.h"
+#include "opencl_probe.h"
+#include "ostrel/ostrel_test.h"
+#include "qnnhtp/qnnhtp_test.h"
+#include "quietnet/quietnet.h"
+#include "simulator/capture.h"
+
+using namespace nyxe;
+
+namespace {
+
+using Frame = std::vector<std::uint16_t>;
+
+struct Size {
+    int width, height;
+};
+constexpr Size kSmall = {600, 400};         // one tile
+constexpr Size kWide = {2 * 554, 300};      // two, the last one narrow
+constexpr Size kLarge = {2 * 554, 2 * 530}; // two each way: in mode 1 the GPU has the last one
+
+QuietnetParam parameters(std::uint32_t mode, Size size, int bayer = ZBP_RGGB) {
+    constexpr std::uint32_t kPhases[4] = {1, 2, 3, 0};
+    QuietnetParam param;
+    param.iWidth = size.width;
+    param.iHeight = size.height;
+    param.iModelindex = 11;
+    param.iUse_hta = mode;
+    param.iAdd_noise = 1;
+    param.iBayerPhase = kPhases[bayer];
+    return param;
+}
+
+Frame dark_frame(Size size, int bayer = ZBP_RGGB) {
+    sim::CaptureSettings settings = sim::burst(1);
+    settings.bayer = bayer;
+    sim::SimulatedCapture capture(sim::street_scene(size.width, size.height).dimmed(0.125f), settings);
+    const _tag_RAWImage info = capture.records()[0];
+    const cv::Mat samples = as_mat(info);
+    Frame frame(samples.begin<std::uint16_t>(), samples.end<std::uint16_t>());
+    const int black = static_cast<int>(info.black_level[0]);
+    for (std::uint16_t& sample : frame) sample = static_cast<std::uint16_t>(std::max(0, sample - black));
+    return frame;
+}
+
+// A denoiser that is ready, unless `code` says why not.
+struct Denoiser {
+    explicit Denoiser(const QuietnetParam& parameters) : param(parameters) {
+        code = Quietnet_Init(context, param);
+        if (code == KEL_NYXE_OK) code = Quietnet_Prepare(nullptr, context, param);
+    }
+    ~Denoiser() { Quietnet_Uninit(context, param); }
+
+    int run(Frame& frame, KEL_NYXE_ProgressCallback callback = nullptr, void* parameter = nullptr) {
+        return Quietnet_Process(context, param, frame.data(), callback, parameter);
+    }
+
+    QuietnetParam param;
+    QuietnetContext* context = nullptr;
+    int code;
+};
+
+// The largest difference on the network's curve. Near black a single step of the samples is larger than any that
+// counts.
+double farthest(const Frame& one, const Frame& other) {
+    const auto curve = [](int sample) { return std::pow(sample / 16383.0, 1 / 2.2); };
+    double most = 0;
+    for (std::size_t i = 0; i < one.size(); ++i)
+        if (std::abs(one[i] - other[i]) > 1) most = std::max(most, std::abs(curve(one[i]) - curve(other[i])));
+    return most;
+}
+
+class WorkModes : public testing::Test {
+protected:
+    void TearDown() override {
+        opencl_probe::fail_call(0);
+        EXPECT_EQ(opencl_probe::objects(), 0);
+        EXPECT_EQ(platform::live_htp_models(), 0);
+        EXPECT_EQ(platform::live_memory_blocks(), 0);
+    }
+};
+
+TEST_F(WorkModes, GiveTheSamePicture) {
+    struct Case {
+        Size size;
+        int bayer;
+        std::uint32_t mode;
+    };
+    constexpr Case kCases[] = {
+        {kLarge, ZBP_RGGB, 0}, {kLarge, ZBP_BGGR, 1}, {kWide, ZBP_GRBG, 0}, {kWide, ZBP_GBRG, 0}, {kWide, ZBP_BGGR, 0}};
+    for (const auto& [size, bayer, mode] : kCases) {
+        const Frame noisy = dark_frame(size, bayer);
+        Frame expected = noisy, frame = noisy;
+        ASSERT_EQ(Denoiser(parameters(2, size, bayer)).run(expected), KEL_NYXE_OK);
+        EXPECT_GT(farthest(expected, noisy), 0.02);
+        opencl_probe::fail_call(0);
+        ASSERT_EQ(Denoiser(parameters(mode, size, bayer)).run(frame), KEL_NYXE_OK);
+        EXPECT_GT(opencl_probe::calls(), 100) << "the GPU did nothing";
+        EXPECT_LT(farthest(frame, expected), 0.002) << "mode " << mode << ", Bayer order " << bayer;
+    }
+}
+
+TEST_F(WorkModes, TakeOverWhereTheTensorProcessorRefuses) {
+    const Frame noisy = dark_frame(kWide);
+    Frame expected = noisy;
+    ASSERT_EQ(Denoiser(parameters(2, kWide)).run(expected), KEL_NYXE_OK);
+    for (const bool gpu : {true, false}) {
+        platform::htp_create_fault().arm(1);
+        opencl_probe::fail_call(gpu ? 0 : 1);
+        Denoiser denoiser(parameters(2, kWide));
+        ASSERT_EQ(denoiser.code, KEL_NYXE_OK);
+        opencl_probe::fail_call(0);
+        Frame frame = noisy;
+        ASSERT_EQ(denoiser.run(frame), KEL_NYXE_OK);
+        EXPECT_EQ(opencl_probe::calls() > 0, gpu);
+        EXPECT_LT(farthest(frame, expected), 0.002);
+    }
+}
+
+TEST_F(WorkModes, LeaveTheFrameAloneWhenAnyCallOfTheGpuFails) {
+    platform::set_htp_idle(true); // only the GPU's part matters here
+    for (const std::uint32_t mode : {0u, 1u}) {
+        const Size size = mode == 0 ? kSmall : kLarge;
+        const Frame noisy = dark_frame(size);
+        Denoiser denoiser(parameters(mode, size));
+        ASSERT_EQ(denoiser.code, KEL_NYXE_OK);
+        Frame good = noisy;
+        opencl_probe::fail_call(0);
+        ASSERT_EQ(denoiser.run(good), KEL_NYXE_OK);
+        const int calls = opencl_probe::calls();
+        int reported = 0;
+        for (int call = 1; call <= calls; call += calls / 13 + 1) {
+            Frame frame = noisy;
+            opencl_probe::fail_call(call);
+            const int result = denoiser.run(frame);
+            EXPECT_EQ(frame, result == KEL_NYXE_OK ? good : noisy) << "mode " << mode << ", call " << call;
+            reported += result != KEL_NYXE_OK;
+        }
+        EXPECT_GT(reported, 6);
+        opencl_probe::fail_call(0);
+        Frame again = noisy;
+        EXPECT_EQ(denoiser.run(again), KEL_NYXE_OK);
+        EXPECT_EQ(again, good);
+    }
+    platform::set_htp_idle(false);
+}
+
+// What fails before the first frame closes the GPU, not the denoiser.
+TEST_F(WorkModes, DoWithoutAGpuThatDoesNotStart) {
+    opencl_probe::fail_call(0);
+    ASSERT_EQ(Denoiser(parameters(0, kSmall)).code, KEL_NYXE_OK);
+    const int calls = opencl_probe::calls();
+    for (int call = 1; call <= calls; call += calls / 11 + 1) {
+        opencl_probe::fail_call(call);
+        EXPECT_EQ(Denoiser(parameters(0, kSmall)).code, KEL_NYXE_OK) << call;
+    }
+}
+
+TEST_F(WorkModes, EndWhenTheCallerAsks) {
+    platform::set_htp_idle(true);
+    const Frame noisy = dark_frame(kLarge);
+    const auto callback = [](std::int64_t, std::int64_t, void* left) -> std::int64_t {
+        return --*static_cast<std::atomic<int>*>(left) == 0 ? KEL_NYXE_ERR_CANCELLED : 0;
+    };
+    for (const std::uint32_t mode : {0u, 1u}) {
+        Denoiser denoiser(parameters(mode, kLarge));
+        for (const int tile : {1, 4}) {
+            Frame frame = noisy;
+            std::atomic<int> left{tile};
+            EXPECT_EQ(denoiser.run(frame, callback, &left), KEL_NYXE_ERR_CANCELLED);
+            EXPECT_EQ(frame, noisy);
+        }
+    }
+    platform::set_htp_idle(false);
+}
+
+} // namespace
