@@ -1,5 +1,5 @@
 // A whole 12-megapixel capture: the time of every stage, and the memory that the run takes beyond the caller's frames.
-// Arguments: mf, lumfa or gpu for the merge, and how often to run.
+// Arguments: mf, lumfa or gpu for the merge, how often to run, and the camera state.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -35,6 +35,7 @@ int main(int count, char** arguments) {
     const int repeats = count > 2 ? std::atoi(arguments[2]) : 3;
     tools::Options options;
     options.through_engine = true;
+    options.camera_state = count > 3 ? std::atoi(arguments[3]) : 3;
     options.merge = merge == "gpu" ? MergeMode::kPlexo : merge == "lumfa" ? MergeMode::kLumfa : MergeMode::kMfImpl;
 
     const sim::SimulatedCapture original = sim::simulate(sim::street_scene(4096, 3072));

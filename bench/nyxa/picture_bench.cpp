@@ -1,11 +1,12 @@
 // How good the pictures are: a table over many simulated captures, judged against the truth. Look at its worst rows,
 // not at the mean.
-//     picture_bench [FILTER] [--out FOLDER] [--photos FOLDER] [--size WxH]
+//     picture_bench [FILTER] [--out FOLDER] [--photos FOLDER] [--size WxH] [--camera-state N]
 // FILTER picks rows by a part of their name. --out also writes the pictures, and beside each its place of the worst
 // light, enlarged. Every photo of --photos becomes a scene.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <string>
@@ -97,7 +98,7 @@ int middle_code(const cv::Mat& picture) {
     return flat.at<std::uint8_t>(static_cast<int>(flat.total()) / 2);
 }
 
-void print_row(const Row& row, cv::Size size, const std::string& out) {
+void print_row(const Row& row, cv::Size size, int camera_state, const std::string& out) {
     CaptureSettings settings;
     settings.exposures.clear();
     for (const float ev : row.ev) settings.exposures.push_back({ev});
@@ -106,7 +107,7 @@ void print_row(const Row& row, cv::Size size, const std::string& out) {
     settings.shake = row.shake;
     const SimulatedCapture capture = simulate(make_scene(row, size), settings);
     SimulatedCapture frames = capture;
-    tools::Shot shot = tools::shoot_exported(frames);
+    tools::Shot shot = tools::shoot_exported(frames, camera_state);
     if (shot.result != 0) std::printf("%-26s result %d\n", row.name.c_str(), shot.result);
     if (shot.samples.empty() || shot.record.reference < 0) return;
 
@@ -142,6 +143,7 @@ int main(int count, char** arguments) {
     using namespace nyxe::sim;
     std::string filter, out, photos;
     cv::Size size(1536, 1152);
+    int camera_state = 3;
     for (int i = 1; i < count; ++i) {
         const bool more = i + 1 < count;
         if (more && std::strcmp(arguments[i], "--out") == 0)
@@ -150,6 +152,8 @@ int main(int count, char** arguments) {
             photos = arguments[++i];
         else if (more && std::strcmp(arguments[i], "--size") == 0)
             std::sscanf(arguments[++i], "%dx%d", &size.width, &size.height);
+        else if (more && std::strcmp(arguments[i], "--camera-state") == 0)
+            camera_state = std::atoi(arguments[++i]);
         else
             filter = arguments[i];
     }
@@ -159,5 +163,5 @@ int main(int count, char** arguments) {
     std::printf("%-26s %5s %5s %6s %7s %5s %5s %6s %6s %8s %8s\n", "", "gain", "dark", "detail", "worse", "hue", "code",
                 "white", "least", "dull", "ghosts");
     for (const Row& row : rows)
-        if (row.name.find(filter) != std::string::npos) print_row(row, size, out);
+        if (row.name.find(filter) != std::string::npos) print_row(row, size, camera_state, out);
 }

@@ -72,7 +72,7 @@ typedef struct KEL_NYXE_Faces {
  * capture it belongs. For the output, slot 0 describes the output frame and `count` is 1.
  */
 typedef struct _tag_RAWInputList {
-    uint32_t camera_state; /* 3 for night captures */
+    uint32_t camera_state; /* 3 for night captures; 1 (calmer shadows) and 2 are fused after demosaicing */
     uint32_t index;
     uint32_t count;
     uint32_t reserved;
@@ -116,7 +116,7 @@ typedef int64_t (*KEL_NYXE_ProgressCallback)(int64_t, int64_t, void* parameter);
 /* Hands over a tuning blob for all contexts created afterwards. */
 NYXE_API int32_t KEL_NYXE_SetBinData(int32_t size, const void* data);
 
-/* Creates a context for captures of one frame size. `camera_state` is 3. */
+/* Creates a context for captures of one frame size. `camera_state` is 3; each capture then names its own. */
 NYXE_API int32_t KEL_NYXE_Init(void** handle, int32_t camera_mode, int32_t camera_state, int32_t width, int32_t height);
 
 NYXE_API const ModuleVersionInfo* KEL_NYXE_GetVersion(void);

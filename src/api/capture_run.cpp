@@ -140,6 +140,7 @@ int CaptureSession::run(const ProcessRequest& request) {
 
     DSKMG_Param param = param_;
     param.user_param = read_user_param(request.user_data);
+    param.camerastate = static_cast<std::int32_t>(capture_.camera_state);
     param.scene_mode = request.scene_mode;
     param.stop = &stop_;
     param.faceInfo = read_faces(request.faces, request.output->frames[0].height, param.height);

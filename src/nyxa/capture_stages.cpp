@@ -11,6 +11,7 @@
 #include "nyxa/deghost/bright_ghosts.h"
 #include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/noise_backfill.h"
+#include "nyxa/fusion/demosaiced_fusion.h"
 #include "raw/lens_shading.h"
 #include "raw/raw_filters.h"
 #include "raw/raw_scale.h"
@@ -171,7 +172,8 @@ void CaptureRun::sharpen() {
 int CaptureRun::fuse() {
     if (set_.frames[0].ev < kDarkestUsable) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
     cv::Mat picture = as_mat(output_frame());
-    const FusionResult result = linearfusion_vantoplus(*bracket_, darker_, merged(), set_.tuning, picture);
+    const auto fuse_exposures = set_.tuning.demosaic_mode != 0 ? demosaic_g_hdr : linearfusion_vantoplus;
+    const FusionResult result = fuse_exposures(*bracket_, darker_, merged(), set_.tuning, picture);
     if (result == FusionResult::kFailed) {
         PRAX_qv::notice("nearly everything moved: the picture is a single frame");
         end_with_single_frame(Ending::kFallback, KEL_NYXE_OK);

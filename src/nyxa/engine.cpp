@@ -20,7 +20,6 @@ namespace {
 
 using PRAX_qv::logPrint;
 
-constexpr int kNightCapture = 3;
 constexpr int kChosenReference = 6; // the caller names the frame that the picture shall show
 
 // Without it pictures keep more of their noise. Only memory that ran out is a reason not to start.
@@ -99,11 +98,6 @@ int Duskmerge_Run(void*, Engine* engine, const std::vector<_tag_RAWImage>& frame
                   OvlxImage& output, KEL_NYXE_ProgressCallback callback, void* callback_parameter) {
     if (engine == nullptr) return KEL_NYXE_ERR_NOT_READY;
     param_log(frames, param, output);
-    if (param.camerastate != kNightCapture && param.camerastate != kChosenReference) {
-        logPrint(PRAX_qv::kError, "captures of camera state %d are not part of this build", param.camerastate);
-        return kUnavailable;
-    }
-
     std::vector<_tag_RAWImage> own = frames;
     std::optional<ChosenFrame> chosen;
     if (param.camerastate == kChosenReference) {

@@ -1,5 +1,6 @@
 // What the whole library makes of simulated captures, judged against the truth. The exported functions take the
 // pictures.
+#include <algorithm>
 #include <cmath>
 
 #include <gtest/gtest.h>
@@ -17,7 +18,8 @@ protected:
     void shoot(const sim::Scene& scene, const sim::CaptureSettings& settings = {}) {
         capture_.emplace(sim::simulate(scene, settings));
         Capture frames = *capture_;
-        shot_ = shoot_exported(frames);
+        frames.scene_mode = scene_mode;
+        shot_ = shoot_exported(frames, camera_state);
         ASSERT_EQ(shot_.result, KEL_NYXE_OK);
         ASSERT_EQ(shot_.record.ending, Ending::kFused);
         ASSERT_GE(shot_.record.reference, 2);
@@ -31,6 +33,8 @@ protected:
         return sim::score(picture(), sim::picture(single), capture_->truth(reference), &shot_.rect);
     }
 
+    int camera_state = 3;
+    int scene_mode = 0;
     std::optional<sim::SimulatedCapture> capture_;
     Shot shot_;
 };
@@ -68,6 +72,59 @@ TEST_F(Quality, IsTheSameForEveryFormat) {
         EXPECT_NEAR(found.gain, usual.gain, 0.5) << "order " << bayer;
         EXPECT_NEAR(found.detail, usual.detail, 0.05) << "order " << bayer;
     }
+}
+
+// The other states mix the exposures after demosaicing, which must not cost anything.
+TEST_F(Quality, IsAsGoodInOtherCameraStates) {
+    const std::vector<sim::Exposure> far = {{-4}, {}, {}, {}}; // two exposures
+    struct Case {
+        sim::Scene scene;
+        std::vector<sim::Exposure> exposures;
+        int state;
+    };
+    const std::vector<sim::Exposure> usual = {{-4}, {-2}, {}, {}, {}};
+    const Case cases[] = {{sim::street_scene(640, 528), usual, 2},
+                          {sim::room_scene(640, 528), usual, 2},
+                          {sim::portrait_scene(640, 528), usual, 2},
+                          {sim::street_scene(640, 528).dimmed(0.05f), far, 1}};
+    for (int i = 0; i < 4; ++i) {
+        const Case& c = cases[i];
+        sim::CaptureSettings settings;
+        settings.exposures = c.exposures;
+        settings.bayer = i;
+        const auto judge = [&](int state) {
+            camera_state = state;
+            shoot(c.scene, settings);
+            return std::pair(score(), score_lights(picture(), *capture_, shot_.record.reference, &shot_.rect));
+        };
+        const auto [usual_score, usual_lights] = judge(3);
+        const auto [found, lights] = judge(c.state);
+        EXPECT_GT(found.gain, usual_score.gain - 1) << i;
+        EXPECT_GT(found.detail, usual_score.detail - 0.05) << i;
+        EXPECT_LT(lights.hue, usual_lights.hue + 0.05) << i;
+        EXPECT_GT(lights.white, 0.98) << i;
+        EXPECT_LT(lights.dull, usual_lights.dull + 0.01) << i;
+    }
+}
+
+// One scene mode wants the merged burst alone, brightened.
+TEST_F(Quality, BrightensASingleExposure) {
+    camera_state = 2;
+    const sim::Scene street = sim::street_scene(640, 528).dimmed(0.5f);
+    const auto middle = [&](int mode, int lux) {
+        scene_mode = mode;
+        sim::CaptureSettings settings;
+        settings.lux_index = lux;
+        shoot(street, settings);
+        EXPECT_GT(score().gain, 8) << lux;
+        std::vector<std::uint16_t> samples = shot_.samples;
+        std::nth_element(samples.begin(), samples.begin() + static_cast<std::ptrdiff_t>(samples.size() / 2),
+                         samples.end());
+        return static_cast<double>(samples[samples.size() / 2]);
+    };
+    const double plain = middle(5, 350), bright = middle(5, 600);
+    EXPECT_GT(bright, 1.3 * plain);
+    EXPECT_LT(bright, 2.5 * plain);
 }
 
 TEST_F(Quality, KeepsGrayGray) {

@@ -108,21 +108,20 @@ TEST(Engine, AShortReferenceIsMergedAsWell) {
     EXPECT_GT(sim::score(picture, sim::picture(single), capture.truth(last)).gain, 0);
 }
 
-// In one camera state the caller names the frame that the picture shall show.
-TEST(Engine, OtherCameraStates) {
+// In the last camera state the caller names the frame that the picture shall show.
+TEST(Engine, TakesEveryCameraState) {
     const sim::SimulatedCapture original = sim::simulate(sim::street_scene(640, 528));
     struct Case {
         int state, ref_idx;
-        bool picture;
     };
-    for (const Case& c : {Case{6, 3, true}, {6, 1, true}, {6, 7, true}, {2, 0, false}, {1, 0, false}}) {
+    for (const Case& c : {Case{1, 0}, {2, 0}, {4, 0}, {6, 3}, {6, 1}, {6, 7}}) {
         tools::Capture capture = original;
         EngineShot shot(capture);
         shot.param.camerastate = c.state;
         shot.param.ref_idx = c.ref_idx;
         const int result = shot.run();
-        EXPECT_EQ(result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED, c.picture) << c.state << result;
-        EXPECT_EQ(shot.record.ending != Ending::kNoPicture, c.picture);
+        EXPECT_TRUE(result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED) << c.state << " " << result;
+        EXPECT_NE(shot.record.ending, Ending::kNoPicture) << c.state;
     }
 }
 

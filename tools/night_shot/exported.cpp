@@ -6,10 +6,10 @@
 namespace nyxe::tools {
 namespace {
 
-int add_frames(void* handle, Capture& capture) {
+int add_frames(void* handle, Capture& capture, int camera_state) {
     for (std::size_t i = 0; i < capture.frames.size(); ++i) {
         _tag_RAWInputList list = {};
-        list.camera_state = 3;
+        list.camera_state = static_cast<std::uint32_t>(camera_state);
         list.index = static_cast<std::uint32_t>(i);
         list.count = static_cast<std::uint32_t>(capture.frames.size());
         list.frames[0] = capture.descriptor(static_cast<int>(i));
@@ -19,9 +19,9 @@ int add_frames(void* handle, Capture& capture) {
     return KEL_NYXE_OK;
 }
 
-int run(void* handle, Capture& capture, Shot& shot) {
+int run(void* handle, Capture& capture, int camera_state, Shot& shot) {
     if (const int result = KEL_NYXE_PreProcess(handle)) return result;
-    if (const int result = add_frames(handle, capture)) return result;
+    if (const int result = add_frames(handle, capture, camera_state)) return result;
     const KEL_NYXE_Faces faces = {static_cast<std::int32_t>(capture.faces.size()), capture.faces.data(),
                                   capture.face_rotation};
     _tag_RAWInputList output = {};
@@ -49,11 +49,11 @@ OvlxImage output_image(Capture& capture, std::vector<std::uint16_t>& samples) {
     return image;
 }
 
-Shot shoot_exported(Capture& capture) {
+Shot shoot_exported(Capture& capture, int camera_state) {
     Shot shot;
     void* handle = nullptr;
     shot.result = KEL_NYXE_Init(&handle, capture.camera_mode, 3, capture.width, capture.height);
-    if (shot.result == KEL_NYXE_OK) shot.result = run(handle, capture, shot);
+    if (shot.result == KEL_NYXE_OK) shot.result = run(handle, capture, camera_state, shot);
     if (handle != nullptr) KEL_NYXE_Uninit(&handle);
     return shot;
 }

@@ -19,7 +19,7 @@ struct Shot {
 };
 
 // Both use up the capture's samples.
-Shot shoot_exported(Capture& capture);
+Shot shoot_exported(Capture& capture, int camera_state = 3);
 Shot shoot_with_engine(Capture& capture, const Options& options);
 
 // The output frame: the format of the capture's frames, with tight rows over `samples`.

@@ -7,9 +7,9 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/bayer.h"
-#include "base/enlarged_rows.h"
 #include "base/parallel.h"
 #include "base/tone_tables.h"
+#include "nyxa/fusion/exposure_rows.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -22,94 +22,59 @@ int green_column(int bayer, int y) {
     return y % 2 == 0 ? on_even_rows : 1 - on_even_rows;
 }
 
-float white_of(const Exposure& exposure) { return static_cast<float>(white_level(exposure.bits)); }
-
-// One row of a plane at frame size.
-template <class T> struct PlaneRow {
-    PlaneRow(const EnlargedPlane<T>& plane, int width) : plane_(plane), values(static_cast<std::size_t>(width)) {}
-    const float* at(int y) {
-        plane_.row(y, scratch_, values.data());
-        return values.data();
-    }
-
-private:
-    const EnlargedPlane<T>& plane_;
-    std::vector<float> scratch_;
-    std::vector<float> values;
-};
-
 // Mixes rows of samples that are on one scale already. `unsure` is 1 where the brighter sample is clipped: it says how
 // bright the spot is at least, so there the darker one counts, unless it shows less.
 struct Mixer {
     float dark_gain;
     float bright_gain;
-    float unclipped; // of the brighter exposure
-    float clipped;
+    Clipping clipping; // of the brighter exposure
 
     template <class T>
     void mix(const std::uint16_t* dark, const std::uint16_t* bright, const float* share, int width, T* out) const {
         for (int x = 0; x < width; ++x) {
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float mixed = p + taken(share[x], bright[x]) * (r - p);
-            out[x] = static_cast<T>(static_cast<int>(mixed + unsure(bright[x]) * (std::max(p, r) - mixed) + 0.5f));
+            const float mixed = p + clipping.taken(share[x], bright[x]) * (r - p);
+            const float still = clipping.unsure(bright[x]) * (std::max(p, r) - mixed);
+            out[x] = static_cast<T>(static_cast<int>(mixed + still + 0.5f));
         }
     }
 
-    // The same where things have moved by the share `moved` (0..255). There the weights alone say which exposure
+    // The same where things have moved. There the weights alone say which exposure
     // counts, since the other one shows something else, and a lamp is as bright as it was nearby: white, when its green
     // is clipped. `green` is the first column with a green sample.
     template <class T>
-    void mix_moved(const std::uint16_t* dark, const std::uint16_t* bright, const float* share, const float* moved,
-                   const float* light, int green, int width, T* out) const {
+    void mix_moved(const std::uint16_t* dark, const std::uint16_t* bright, const BlendRow& row, int green, int width,
+                   T* out) const {
         float lamp = 0;
         for (int x = 0; x < width; ++x) {
             // `out` may be `bright`: the pair's green is read before it is written.
-            if (x % 2 == 0) lamp = unsure(bright[x + green]);
+            if (x % 2 == 0) lamp = clipping.unsure(bright[x + green]);
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float mixed = p + taken(share[x], bright[x]) * (r - p);
-            const float still = unsure(bright[x]) * (std::max(p, r) - mixed);
-            const float lit = lamp * std::max(share[x] * (2.0f / 128) - 1, 0.0f) * std::max(light[x] - mixed, 0.0f);
-            out[x] = static_cast<T>(static_cast<int>(mixed + still + moved[x] * (1.0f / 255) * (lit - still) + 0.5f));
+            const float mixed = p + clipping.taken(row.share[x], bright[x]) * (r - p);
+            const float still = clipping.unsure(bright[x]) * (std::max(p, r) - mixed);
+            const float lit =
+                lamp * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f) * std::max(row.light[x] - mixed, 0.0f);
+            const float moved = row.moved[x] * (1.0f / 255);
+            out[x] = static_cast<T>(static_cast<int>(mixed + still + moved * (lit - still) + 0.5f));
         }
-    }
-
-private:
-    // The share of the brighter exposure. The weights are coarse; a sample well below clipping is right in any case,
-    // and has less noise.
-    float taken(float weight, std::uint16_t sample) const {
-        const float below = (0.85f * clipped - static_cast<float>(sample)) / (0.2f * clipped);
-        return std::max(weight * (1.0f / 128), std::clamp(below, 0.0f, 1.0f));
-    }
-
-    float unsure(std::uint16_t sample) const {
-        return std::clamp((static_cast<float>(sample) - unclipped) / (clipped - unclipped), 0.0f, 1.0f);
     }
 };
 
 template <class T>
-void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, const MovedLights& lights,
-           int bayer, cv::Mat& mixed) {
-    const int width = mixed.cols;
-    const bool moving = !lights.places.empty();
-    const Mixer mixer = {darker.gain, brighter.gain, 0.94f * white_of(brighter), 0.99f * white_of(brighter)};
-    const EnlargedPlane<std::uint8_t> shares(weights, width, mixed.rows);
-    const cv::Mat brightness = moving ? cv::Mat(lights.brightness * (darker.gain * white_of(darker))) : cv::Mat();
-    const EnlargedPlane<std::uint8_t> places(moving ? lights.places : weights, width, mixed.rows);
-    const EnlargedPlane<float> levels(moving ? brightness : cv::Mat(1, 1, CV_32FC1), width, mixed.rows);
+void blend(const Exposure& darker, const Exposure& brighter, const BlendMaps& maps, int bayer, cv::Mat& mixed) {
+    const Mixer mixer = {darker.gain, brighter.gain, Clipping(brighter)};
     parallel_ranges(mixed.rows, 32, [&](int begin, int end) {
-        PlaneRow share(shares, width), moved(places, width);
-        PlaneRow light(levels, width);
+        BlendRow row(maps, mixed.cols);
         for (int y = begin; y < end; ++y) {
             const auto* dark = darker.samples.ptr<std::uint16_t>(y);
             const auto* bright = brighter.samples.ptr<std::uint16_t>(y);
-            const float* place = moving ? moved.at(y) : nullptr;
-            if (moving && std::any_of(place, place + width, [](float share_moved) { return share_moved > 0; }))
-                mixer.mix_moved(dark, bright, share.at(y), place, light.at(y), green_column(bayer, y), width,
-                                mixed.ptr<T>(y));
+            row.read(y);
+            if (row.moved != nullptr)
+                mixer.mix_moved(dark, bright, row, green_column(bayer, y), mixed.cols, mixed.ptr<T>(y));
             else
-                mixer.mix(dark, bright, share.at(y), width, mixed.ptr<T>(y));
+                mixer.mix(dark, bright, row.share, mixed.cols, mixed.ptr<T>(y));
         }
     });
 }
@@ -168,10 +133,11 @@ MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, con
 
 void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights,
                      const MovedLights& lights, int bayer, cv::Mat& mixed) {
+    const BlendMaps maps(weights, lights, darker.gain * static_cast<float>(white_level(darker.bits)), mixed.size());
     if (mixed.depth() == CV_32S)
-        blend<std::int32_t>(darker, brighter, weights, lights, bayer, mixed);
+        blend<std::int32_t>(darker, brighter, maps, bayer, mixed);
     else
-        blend<std::uint16_t>(darker, brighter, weights, lights, bayer, mixed);
+        blend<std::uint16_t>(darker, brighter, maps, bayer, mixed);
 }
 
 void whiten_lamps(cv::Mat& frame, int bayer, int bits) {

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/mat.h"
 #include "nyxa/deghost/highlight_weights.h"
+#include "nyxa/fusion/colour_blend.h"
 #include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/fusion/ghost_weights.h"
 #include "nyxa/tone/single_raw_hdr.h"
@@ -37,7 +38,7 @@ bool use_darkest(const AlignedBracket& bracket, const effect_param& tuning) {
     return !too_dark && bracket.exposures[0].homography;
 }
 
-FusionResult judge_scene(const AlignedBracket& bracket) {
+FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuning) {
     constexpr int kMostDifference = 16; // gray levels, after both were made equally bright
     const AlignedExposure& reference = bracket.reference();
     const AlignedExposure& below = bracket.below_reference();
@@ -48,7 +49,8 @@ FusionResult judge_scene(const AlignedBracket& bracket) {
     const auto area = static_cast<double>(bracket.masks.ghosts.total());
     if (ghosts > 0.5 * area) return FusionResult::kFailed;
     const bool differ = std::abs(reference.avg_lum - below.avg_lum) >= kMostDifference;
-    return ghosts > 0.2 * area || differ ? FusionResult::kNotFused : FusionResult::kFused;
+    const double most_ghosts = tuning.demosaic_mode != 0 ? 0.25 : 0.2;
+    return ghosts > most_ghosts * area || differ ? FusionResult::kNotFused : FusionResult::kFused;
 }
 
 } // namespace
@@ -72,9 +74,10 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     if (darker.size() == 1) return result;
     const cv::Mat windows = find_still_windows(bracket.exposures[0], bracket.exposures[1]);
     const float gain = to_15_bits * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
-    blend_exposures({darkest, 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
-                    find_moved_lights(bracket.masks.ghosts, windows, bracket.exposures[0].brightest), reference.bayer,
-                    result.samples);
+    const auto blend = tuning.demosaic_mode != 0 ? blend_colours : blend_exposures;
+    blend({darkest, 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
+          find_moved_lights(bracket.masks.ghosts, windows, bracket.exposures[0].brightest), reference.bayer,
+          result.samples);
     return result;
 }
 
@@ -82,7 +85,7 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
                                     const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     const cv::Mat samples = as_mat(merged);
-    if (const FusionResult result = judge_scene(bracket); result != FusionResult::kFused) {
+    if (const FusionResult result = judge_scene(bracket, tuning); result != FusionResult::kFused) {
         samples.copyTo(output);
         return result;
     }
@@ -94,10 +97,10 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     const float to_18_bits = std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc;
     const cv::Mat windows = find_still_windows(bracket.below_reference(), reference);
     cv::Mat fused(samples.size(), CV_32SC1);
-    blend_exposures({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits},
-                    {samples, to_18_bits, merged.depth},
-                    settle_ghost_weights(darker.weights, bracket.masks.ghosts, reference, bracket.below_reference()),
-                    find_moved_lights(bracket.masks.ghosts, windows, darkest.brightest), merged.bayer, fused);
+    const auto blend = tuning.demosaic_mode != 0 ? blend_colours : blend_exposures;
+    blend({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits}, {samples, to_18_bits, merged.depth},
+          settle_ghost_weights(darker.weights, bracket.masks.ghosts, reference, bracket.below_reference()),
+          find_moved_lights(bracket.masks.ghosts, windows, darkest.brightest), merged.bayer, fused);
     whiten_lamps(fused, merged.bayer, kFusedBits);
 
     const ToneChoice tone = choose_tone({reference.gray, merged.totalGain, merged.adrc_gain, merged.luxIndex,

@@ -4,13 +4,12 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
-#include <vector>
 
 #include "base/bayer.h"
-#include "base/enlarged_rows.h"
 #include "base/log.h"
 #include "base/parallel.h"
 #include "base/tone_tables.h"
+#include "nyxa/tone/gain_map.h"
 #include "nyxa/tone/spline_curve.h"
 
 namespace nyxe {
@@ -76,18 +75,7 @@ void raw_dro(cv::Mat& frame, int bayer, int bits, const dro_core_param& tone, fl
     if (std::abs(face_gamma - 1) > 0.01f) picture = look_up(picture, midtone_curve(face_gamma), 0);
 
     const cv::Mat gain = gain_map(luminance, look_up(picture, dro_degamma_lut(), 0));
-    const EnlargedPlane<float> gains(gain, frame.cols, frame.rows);
-    parallel_ranges(frame.rows, 32, [&](int begin, int end) {
-        std::vector<float> scratch;
-        std::vector<float> factor(static_cast<std::size_t>(frame.cols));
-        for (int y = begin; y < end; ++y) {
-            gains.row(y, scratch, factor.data());
-            auto* row = frame.ptr<std::uint16_t>(y);
-            for (int x = 0; x < frame.cols; ++x)
-                row[x] = static_cast<std::uint16_t>(static_cast<int>(
-                    std::min(static_cast<float>(row[x]) * factor[static_cast<std::size_t>(x)], 32767.0f)));
-        }
-    });
+    apply_gain_map(frame, gain, 32767);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 

@@ -62,6 +62,7 @@ struct effect_param {
     std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
     std::int32_t purple_reduce_low2 = 0; // for the one below that
     std::int32_t face_gamma_on = 0;
+    std::int32_t scene_mode = 0;    // of the caller
     std::int32_t demosaic_mode = 0; // 1: the exposures are fused after demosaicing, 0: as RAW
     float lowlow_limit = 0;
     float lowlow_limit2 = 0;

@@ -131,6 +131,7 @@ CaptureTuning config_ny_param(const DSKMG_Param& param, const std::vector<_tag_R
     const int mode = param.cameramode;
     const int lux = static_cast<int>(scene[tuning::L]);
     CaptureTuning tuning;
+    tuning.scene_mode = param.scene_mode;
     tuning.demosaic_mode = param.camerastate != 3 && param.camerastate != 6;
     tuning.merge_mode = merge_on_processor(param);
     tuning.lumfa = lumfa_tuning(mode);

@@ -1,0 +1,42 @@
+#include "nyxa/fusion/demosaiced_fusion.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/log.h"
+#include "base/mat.h"
+#include "nyxa/tone/single_bayer_hdr.h"
+#include "raw/raw_filters.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kOneExposure = 5; // the scene mode
+
+// The less light, the more the shadows are lifted, in stops.
+float range_by_light(std::uint32_t lux_index) {
+    return std::clamp((static_cast<float>(lux_index) - 350) / 250 + 0.02f, 0.02f, 1.0f);
+}
+
+} // namespace
+
+FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const DarkerExposures& darker, const _tag_RAWImage& merged,
+                            const effect_param& tuning, cv::Mat& output) {
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
+    cv::Mat samples = as_mat(merged);
+    if (tuning.scene_mode == kOneExposure) {
+        const float hdr_bit = range_by_light(merged.luxIndex);
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit =%f", hdr_bit);
+        samples.copyTo(output);
+        Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, hdr_bit,
+                         bracket.people.light.bright_share);
+        return FusionResult::kFused;
+    }
+    // The tuning leaves the merged frame more of its grain here, of which demosaicing would make coloured specks.
+    cv::Mat work;
+    fastRawDenoise(samples, work, 0.005f * std::sqrt(merged.totalGain), merged.depth, merged.bayer);
+    return linearfusion_vantoplus(bracket, darker, merged, tuning, output);
+}
+
+} // namespace nyxe

@@ -1,0 +1,93 @@
+// What both ways to mix exposures know about a row: which exposure counts where, and what is clipped.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+#include "base/enlarged_rows.h"
+#include "nyxa/fusion/exposure_blend.h"
+#include "raw/raw_scale.h"
+
+namespace nyxe {
+
+// One row of a plane at frame size.
+template <class T> struct PlaneRow {
+    PlaneRow(const EnlargedPlane<T>& plane, int width) : plane_(plane), values(static_cast<std::size_t>(width)) {}
+    const float* at(int y) {
+        plane_.row(y, scratch_, values.data());
+        return values.data();
+    }
+
+private:
+    const EnlargedPlane<T>& plane_;
+    std::vector<float> scratch_;
+    std::vector<float> values;
+};
+
+// How far to trust a sample of the brighter exposure.
+class Clipping {
+public:
+    explicit Clipping(const Exposure& brighter)
+        : unclipped_(0.94f * static_cast<float>(white_level(brighter.bits))),
+          clipped_(0.99f * static_cast<float>(white_level(brighter.bits))) {}
+
+    // The share of the brighter exposure. The weights (128 = all of it) are coarse; a sample well below clipping is
+    // right in any case, and has less noise.
+    float taken(float weight, float sample) const {
+        const float below = (0.85f * clipped_ - sample) / (0.2f * clipped_);
+        return std::max(weight * (1.0f / 128), std::clamp(below, 0.0f, 1.0f));
+    }
+
+    // 1 where the sample is clipped: it says how bright the spot is at least.
+    float unsure(float sample) const { return std::clamp((sample - unclipped_) / (clipped_ - unclipped_), 0.0f, 1.0f); }
+
+private:
+    float unclipped_;
+    float clipped_;
+};
+
+// The maps of a blend at frame size. Where nothing moved, `moved` and `light` say nothing.
+class BlendMaps {
+public:
+    BlendMaps(const cv::Mat& weights, const MovedLights& lights, float white, cv::Size size)
+        : moving(!lights.places.empty()), shares(weights, size.width, size.height),
+          places(moving ? lights.places : weights, size.width, size.height),
+          levels(moving ? cv::Mat(lights.brightness * white) : cv::Mat(1, 1, CV_32FC1), size.width, size.height) {}
+
+    const bool moving;
+    const EnlargedPlane<std::uint8_t> shares;
+    const EnlargedPlane<std::uint8_t> places;
+    const EnlargedPlane<float> levels;
+};
+
+class BlendRow {
+public:
+    BlendRow(const BlendMaps& maps, int width)
+        : moving_(maps.moving), width_(width), share_(maps.shares, width), moved_(maps.places, width),
+          light_(maps.levels, width) {}
+
+    void read(int y) {
+        share = share_.at(y);
+        if (!moving_) return;
+        moved = moved_.at(y);
+        if (std::none_of(moved, moved + width_, [](float place) { return place > 0; }))
+            moved = nullptr;
+        else
+            light = light_.at(y);
+    }
+
+    const float* share = nullptr; // of the brighter exposure, 128 = all of it
+    const float* moved = nullptr; // 0..255, or null where nothing did
+    const float* light = nullptr; // of lamps nearby, on the common scale
+
+private:
+    bool moving_;
+    int width_;
+    PlaneRow<std::uint8_t> share_;
+    PlaneRow<std::uint8_t> moved_;
+    PlaneRow<float> light_;
+};
+
+} // namespace nyxe
