@@ -12,6 +12,7 @@
 #include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/noise_backfill.h"
 #include "nyxa/fusion/demosaiced_fusion.h"
+#include "raw/blue_highlights.h"
 #include "raw/lens_shading.h"
 #include "raw/raw_filters.h"
 #include "raw/raw_scale.h"
@@ -35,6 +36,16 @@ void report_reference(const Progress& progress, std::int32_t ref_idx) {
     if (place == nullptr) return;
     *place = ref_idx;
     logPrint(PRAX_qv::kInfo, "user_data->ref_idx=%d", ref_idx);
+}
+
+// Before the darker exposures are moved: their thumbnails show them as they are.
+void calm_blue_lights(const std::vector<_tag_RAWImage>& frames, const std::vector<AlignedExposure>& exposures,
+                      const effect_param& tuning) {
+    for (std::size_t i = 0; i + 1 < exposures.size(); ++i) {
+        cv::Mat samples = as_mat(frames[i]);
+        if (tuning.hl_blue_enable != 0) reduce_hl_blue(samples, exposures[i].colours, frames[i].bayer, frames[i].depth);
+        if (tuning.raw_blend != 0 && i == 0) warm_blue(samples, exposures[i].colours, frames[i].bayer, frames[i].depth);
+    }
 }
 
 } // namespace
@@ -117,6 +128,7 @@ void CaptureRun::align() {
 void CaptureRun::prepare_fusion() {
     std::vector<cv::Mat> spares;
     for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
+    calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     std::vector<cv::Mat> darker = raw_warp(set_.frames, bracket_->exposures, spares);
     mend_bright_ghosts(darker, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
     // Beside the merge the denoiser has had only the exposure next to the reference.

@@ -9,6 +9,7 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/tone_tables.h"
+#include "raw/display_colours.h"
 
 namespace nyxe {
 
@@ -20,15 +21,13 @@ struct Rgb {
     int r, g, b;
 };
 
-// From the sensor's colours to displayed ones. Grey stays grey.
 Rgb display_colours(Rgb c) {
-    const auto r = static_cast<float>(c.r);
-    const auto g = static_cast<float>(c.g);
-    const auto b = static_cast<float>(c.b);
-    const auto limit = [](float value) { return std::clamp(static_cast<int>(value), 0, kWhite); };
-    return {limit(1.6328125f * r - 0.6171875f * g - 0.015625f * b),
-            limit(-0.171875f * r + 1.3828125f * g - 0.2109375f * b),
-            limit(0.125f * r - 0.8046875f * g + 1.6796875f * b)};
+    const auto shown = [&](const float(&row)[3]) {
+        const float value =
+            row[0] * static_cast<float>(c.r) + row[1] * static_cast<float>(c.g) + row[2] * static_cast<float>(c.b);
+        return std::clamp(static_cast<int>(value), 0, kWhite);
+    };
+    return {shown(kDisplayColours[0]), shown(kDisplayColours[1]), shown(kDisplayColours[2])};
 }
 
 void store_bgr(Rgb c, const ToneTable& tone, std::uint8_t* pixel) {

@@ -7,6 +7,18 @@
 
 namespace nyxe {
 
+namespace {
+
+// The mask with wide soft edges, enlarged to `size`.
+cv::Mat soft_mask(const cv::Mat& mask, cv::Size size) {
+    cv::Mat soft;
+    cv::boxFilter(mask, soft, CV_8U, {9, 9});
+    cv::resize(soft, soft, size, 0, 0, cv::INTER_LINEAR);
+    return soft;
+}
+
+} // namespace
+
 void mend_bright_ghosts(std::vector<cv::Mat>& darker, const cv::Mat& bright_ghosts, int bayer,
                         const effect_param& tuning, cv::Mat& work) {
     constexpr int kBits = 14;
@@ -16,13 +28,6 @@ void mend_bright_ghosts(std::vector<cv::Mat>& darker, const cv::Mat& bright_ghos
         reduce_purple_mask(darker[darker.size() - 2], bright_ghosts, bayer, tuning.purple_reduce_low2);
     if (cv::countNonZero(bright_ghosts) > 0)
         raw_GIC(shown, work, soft_mask(bright_ghosts, shown.size() / 2), kBits, bayer);
-}
-
-cv::Mat soft_mask(const cv::Mat& mask, cv::Size size) {
-    cv::Mat soft;
-    cv::boxFilter(mask, soft, CV_8U, {9, 9});
-    cv::resize(soft, soft, size, 0, 0, cv::INTER_LINEAR);
-    return soft;
 }
 
 } // namespace nyxe

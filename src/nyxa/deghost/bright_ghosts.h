@@ -14,7 +14,4 @@ namespace nyxe {
 void mend_bright_ghosts(std::vector<cv::Mat>& darker, const cv::Mat& bright_ghosts, int bayer,
                         const effect_param& tuning, cv::Mat& work);
 
-// The mask with wide soft edges, enlarged to `size`.
-cv::Mat soft_mask(const cv::Mat& mask, cv::Size size);
-
 } // namespace nyxe

@@ -52,7 +52,9 @@ struct effect_param {
     std::int32_t ghost_base_thr = 0; // 12..25
     float lowlow_level = 0;
     float lowlow_level2 = 0;
-    std::uint8_t raw_blend = 0;
+    std::uint8_t raw_blend = 0;      // warms what is blue in the darkest exposure
+    std::int32_t hl_blue_enable = 0; // calms glaring blue lights
+
     float face_gamma = 0;
     float face_lum_ref = 0;
     std::int32_t use_portrait = 0;
