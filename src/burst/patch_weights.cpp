@@ -41,10 +41,12 @@ struct Difference {
 };
 using Differences = std::vector<std::vector<Difference>>; // by frame and patch
 
-// What lamps flicker by, and what a shift does under a lens that darkens towards the corners.
-float beyond_flicker(float shift, float mean) {
+// The part of a difference of means that something must have caused. Lamps flicker, lenses darken towards the corners,
+// and where noise ends at black it lifts the mean. `noise` is the typical difference of single values.
+float beyond_doubt(float shift, float mean, float noise) {
     constexpr float kFlicker = 0.02f;
-    return std::max(std::abs(shift) - kFlicker * mean, 0.0f);
+    constexpr float kClippedNoise = 0.3f;
+    return std::max(std::abs(shift) - kFlicker * mean - kClippedNoise * noise, 0.0f);
 }
 
 // What differences measure where nothing moves, by brightness, since no model knows every sensor. Most of a picture
@@ -127,7 +129,7 @@ Difference colour_difference(const ColourSums& sums, const NoiseModel& noise, st
     constexpr float kMeanOfSquares = 1.57f; // over the square of the mean, for noise
     const float mean = std::max(sums.difference[position] / kPixels, 1.0f);
     const float level = sums.reference[position] / kPixels;
-    const float shift = beyond_flicker(sums.other[position] / kPixels - level, level);
+    const float shift = beyond_doubt(sums.other[position] / kPixels - level, level, mean);
     return {level, mean * mean / sample_variance(noise, level),
             shift * shift * kPixels / (kMeanOfSquares * mean * mean)};
 }
@@ -154,7 +156,7 @@ void weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, std::
                     static_cast<float>(squared_difference<kPatch>(centre, x, y, other, x + motion.x, y + motion.y)),
                     1.0f);
                 const float other_mean = static_cast<float>(sum_luminance(other, x + motion.x, y + motion.y)) / kPixels;
-                const float shift = beyond_flicker(other_mean - mean, mean);
+                const float shift = beyond_doubt(other_mean - mean, mean, std::sqrt(error / kPixels));
                 differences[i][patch] = {mean, error / kPixels / variance, shift * shift * kPixels * kPixels / error};
             }
         }

@@ -158,6 +158,7 @@ kernel void Knl_follow_camera(global const uchar* I0_ptr, global const uchar* I1
 // around each patch is that of the frame where the patch was found.
 #define AREA 16
 #define FLICKER 0.01f     // of the gray level: what lamps do
+#define CLIPPED_NOISE 0.3f // of the difference: where noise ends at black, it lifts the mean
 #define CLEAR_SHIFT 12.0f // in variances of the mean; counts half
 
 kernel void Knl_patch_trust(global const uchar* I0_ptr, global const uchar* I1_ptr, int w, int h, int p, int ws, int hs,
@@ -177,7 +178,8 @@ kernel void Knl_patch_trust(global const uchar* I0_ptr, global const uchar* I1_p
 
     const float count = AREA * AREA;
     const float gray = I0_ptr[(y + AREA / 2) * p + x + AREA / 2];
-    const float shift = fmax(fabs(sums.x) / count - FLICKER * gray, 0.0f);
+    const float leeway = FLICKER * gray + CLIPPED_NOISE * sqrt(sums.y / count);
+    const float shift = fmax(fabs(sums.x) / count - leeway, 0.0f);
     const float clear = shift * shift * count * count / ((sums.y + 1.0f) * CLEAR_SHIFT);
     trust[row * ws + column] = 1.0f / (1.0f + clear * clear);
 }
