@@ -28,8 +28,9 @@ bool has_picture(int result) { return result == KEL_NYXE_OK || result == KEL_NYX
 
 bool try_allocations(int process, int processes, bool all) {
     platform::set_htp_idle(true); // a network takes longer than the rest of the capture
-    const nyxe::tools::Capture capture =
-        sim::simulate(sim::portrait_scene(kSmall, kSmall), {.exposures = {{-4}, {-2}, {}, {}}});
+    // So does finding people, which is left to the sample.
+    const sim::Scene scene = all ? sim::street_scene(kSmall, kSmall) : sim::portrait_scene(kSmall, kSmall);
+    const nyxe::tools::Capture capture = sim::simulate(scene, {.exposures = {{-4}, {-2}, {}, {}}});
     const auto run = [&](long failing) {
         arm_heap_fault(failing);
         return client_run(&Shot(capture).client());
