@@ -131,7 +131,7 @@ int Duskmerge_Uninit(void*, Engine* engine) {
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     if (engine == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
     const int result = engine->denoiser.close();
-    if (engine->use_plexo) plexo_uninitialize(&engine->plexo);
+    plexo_uninitialize(&engine->plexo);
     delete engine;
     logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return result;
