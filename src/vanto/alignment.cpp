@@ -10,7 +10,7 @@
 #include "registration/fine_registration.h"
 #include "registration/registration.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -195,4 +195,4 @@ AlignedFrame BurstAlignment::align(std::size_t frame) const {
     return aligned;
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto

@@ -12,7 +12,7 @@
 #include "vanto/frame_noise.h"
 #include "vanto/tile.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 struct Burst {
     std::vector<View<const std::uint16_t>> frames; // RAW frames of one exposure and one size
@@ -47,4 +47,4 @@ private:
     std::unique_ptr<const Reference> reference_;
 };
 
-} // namespace nyxe
+} // namespace nyxe::vanto

@@ -6,7 +6,7 @@
 
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -87,4 +87,4 @@ FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layou
     return {static_cast<float>(slope), std::max(static_cast<float>(offset), 0.25f * least)};
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto

@@ -6,7 +6,7 @@
 
 #include "base/view.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 struct RawLayout {
     int shift;                // brings the samples to 14 bits
@@ -22,4 +22,4 @@ struct FrameNoise {
 
 FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout);
 
-} // namespace nyxe
+} // namespace nyxe::vanto

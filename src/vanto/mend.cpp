@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -85,4 +85,4 @@ void mend(const CellParts& merged, const MergedBlocks& blocks, const ExpectedNoi
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto

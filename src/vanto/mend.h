@@ -3,7 +3,7 @@
 
 #include "vanto/tile_weights.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 // The cells of a tile, each taken apart into its brightness and three differences. Noise is the same in all of them,
 // but most of a picture shows only in the first.
@@ -23,4 +23,4 @@ struct MergedBlocks {
 void mend(const CellParts& merged, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames, float calm,
           CellParts& mended);
 
-} // namespace nyxe
+} // namespace nyxe::vanto

@@ -11,6 +11,8 @@
 
 namespace nyxe {
 
+using namespace vanto;
+
 namespace {
 
 constexpr int kSmallestSide = 16;

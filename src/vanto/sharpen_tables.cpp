@@ -5,7 +5,7 @@
 
 #include "base/convert.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -61,4 +61,4 @@ SharpenTables::SharpenTables(int sharpness)
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto

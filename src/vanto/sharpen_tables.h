@@ -4,7 +4,7 @@
 #include <array>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 constexpr int kSharpenLevels = 4096;
 
@@ -20,4 +20,4 @@ struct SharpenTables {
     std::array<std::uint8_t, kSharpenLevels> detail_factor; // noise grows with brightness, so detail counts for less
 };
 
-} // namespace nyxe
+} // namespace nyxe::vanto

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -210,4 +210,4 @@ void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, co
         }
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto

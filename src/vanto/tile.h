@@ -9,7 +9,7 @@
 #include "registration/fine_registration.h"
 #include "vanto/frame_noise.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 constexpr int kTileCore = 64;  // cells across, which the merge writes
 constexpr int kTileMargin = 4; // cells around them, which it looks at
@@ -37,4 +37,4 @@ void cut_tile(View<const std::uint16_t> frame, const RawLayout& layout, int left
 void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const PictureMotion& motion, int left,
                     int top, FrameTile& tile);
 
-} // namespace nyxe
+} // namespace nyxe::vanto

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -103,4 +103,4 @@ void TileMerger::write(int left, int top, View<std::uint16_t> result) const {
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto

@@ -8,7 +8,7 @@
 #include "base/view.h"
 #include "vanto/mend.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 struct MergeStrength {
     Tolerance tolerance;
@@ -49,4 +49,4 @@ private:
     Buffer<Work> work_;
 };
 
-} // namespace nyxe
+} // namespace nyxe::vanto

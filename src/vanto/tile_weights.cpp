@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -123,4 +123,4 @@ void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto

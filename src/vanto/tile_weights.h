@@ -6,7 +6,7 @@
 #include "vanto/alignment.h"
 #include "vanto/tile.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 constexpr int kBlock = 2; // cells across: all their samples get one weight
 constexpr int kBlockSamples = 2 * kBlock;
@@ -34,4 +34,4 @@ struct Tolerance {
 void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,
                 const cv::Mat& difference, int left, int top, const Tolerance& tolerance, BlockPlane& weights);
 
-} // namespace nyxe
+} // namespace nyxe::vanto

@@ -15,7 +15,7 @@
 #include "base/tone_tables.h"
 #include "raw/pair_fusion.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -178,4 +178,4 @@ void TonemappingBayerResultWithGuided(View<std::uint16_t> frame, const RawLayout
     apply(frame, layout, gains);
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto

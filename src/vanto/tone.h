@@ -8,7 +8,7 @@
 #include "nyxe/nyxe.h"
 #include "vanto/frame_noise.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 // All strengths count in percent, and 0 changes nothing.
 struct BurstTone {
@@ -24,4 +24,4 @@ struct BurstTone {
 void TonemappingBayerResultWithGuided(View<std::uint16_t> frame, const RawLayout& layout, float isp_gain,
                                       const BurstTone& tone);
 
-} // namespace nyxe
+} // namespace nyxe::vanto

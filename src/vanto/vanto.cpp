@@ -17,6 +17,8 @@
 
 namespace nyxe {
 
+using namespace vanto;
+
 namespace {
 
 // Tells which frames are there, when they come one by one.

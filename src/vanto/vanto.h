@@ -34,7 +34,8 @@ struct BurstRunParams {
     int gainLevel = 33;      // 0..100: how far the noise that is left is calmed from the surroundings
     float distanceScale = 1; // how much a difference beyond noise counts against a frame
     int DiffTor = 0;         // hundredths of the noise's variance that a frame may differ by and still count in full
-    std::optional<BurstTone> tone; // for a picture that is shown as it is; without memory for it, the output lacks it
+    std::optional<vanto::BurstTone>
+        tone; // for a picture that is shown as it is; without memory for it, the output lacks it
 };
 
 struct VANTOHandle;

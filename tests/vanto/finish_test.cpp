@@ -8,7 +8,7 @@
 #include "vanto/last_frame.h"
 #include "vanto/tone.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -95,4 +95,4 @@ TEST(LastFrame, AddsItsLightButNothingThatMoved) {
     EXPECT_EQ(LastFrameFusion(reference.image(), last.image(), raw), KEL_NYXE_ERR_INVALID_PARAM);
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto

@@ -6,7 +6,7 @@
 #include "vanto/alignment.h"
 #include "vanto/burst.h"
 
-namespace nyxe {
+namespace nyxe::vanto {
 
 namespace {
 
@@ -139,4 +139,4 @@ TEST(Vanto, FramesLieOnTheReferenceWithinACell) {
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::vanto
