@@ -40,6 +40,8 @@ struct Shape {
     Memory::desc desc() const { return floats({1, channels, side, side}, Memory::format_tag::nhwc); }
 };
 
+std::size_t floats_in(const Shape& shape) { return std::size_t{1} * shape.channels * shape.side * shape.side; }
+
 // Keeps the library's work on the calling thread, which must hold when a layer is planned and when it runs: the three
 // jobs are all the threads we take, and whoever works beside them keeps the other cores.
 class OneThread {
@@ -67,6 +69,52 @@ void spread(const float* cells, float* rows, const UpnaLayer& layer, int side) {
     }
 }
 
+// Where the results of layers lie in a job's memory. Those that are never needed at the same time share a place.
+class Places {
+public:
+    // Of a result that layer `step` writes. Sizes and places count floats.
+    int add(int step, std::size_t size) {
+        constexpr std::size_t kLine = 16;
+        size = (size + kLine - 1) / kLine * kLine;
+        results_.push_back({step, step, size, 0});
+        return static_cast<int>(results_.size()) - 1;
+    }
+    void keep_until(int result, int step) { at(result).last = std::max(at(result).last, step); }
+
+    // Gives the largest results the first choice. Returns how much there is to hold.
+    std::size_t arrange() {
+        std::vector<Result*> placed, left;
+        for (Result& result : results_) left.push_back(&result);
+        std::stable_sort(left.begin(), left.end(), [](const Result* a, const Result* b) { return a->size > b->size; });
+        std::size_t end = 0;
+        for (Result* result : left) {
+            for (const Result* other : placed) // from the lowest place up
+                if (result->meets(*other)) result->place = other->place + other->size;
+            placed.insert(std::upper_bound(placed.begin(), placed.end(), result,
+                                           [](const Result* a, const Result* b) { return a->place < b->place; }),
+                          result);
+            end = std::max(end, result->place + result->size);
+        }
+        return end;
+    }
+    int count() const { return static_cast<int>(results_.size()); }
+    std::size_t place(int result) const { return results_[static_cast<std::size_t>(result)].place; }
+
+private:
+    struct Result {
+        int first, last; // steps
+        std::size_t size, place;
+
+        bool meets(const Result& other) const {
+            return first <= other.last && other.first <= last && place < other.place + other.size &&
+                   other.place < place + size;
+        }
+    };
+    Result& at(int result) { return results_[static_cast<std::size_t>(result)]; }
+
+    std::vector<Result> results_;
+};
+
 } // namespace
 
 class Network::Builder {
@@ -83,19 +131,22 @@ public:
         network_.size_ = header.size;
         network_.channels_ = header.channels;
         shapes_.resize(static_cast<std::size_t>(header.tensors));
+        results_.resize(shapes_.size());
         shapes_[0] = {header.channels, header.size};
+        results_[0] = network_.input_ = places_.add(0, floats_in(shapes_[0]));
 
         std::vector<UpnaLayer> layers(static_cast<std::size_t>(header.layers));
         for (UpnaLayer& layer : layers) layer = read<UpnaLayer>();
         for (const UpnaLayer& layer : layers) add(layer);
         require(left_ == 0, "bytes after the last weight");
         require(shapes_[0] == Shape{header.channels, header.size}, "output and input differ");
+        for (const Shape& shape : shapes_) require(shape.channels > 0, "a tensor that no layer writes");
+        network_.output_ = results_[0];
+        places_.keep_until(results_[0], header.layers);
+        const auto needed = static_cast<Memory::dim>(places_.arrange());
+        for (int result = 0; result < places_.count(); ++result) network_.places_.push_back(places_.place(result));
         for (Job& job : network_.jobs_) {
-            for (const Shape& shape : shapes_) {
-                require(shape.channels > 0, "a tensor that no layer writes");
-                job.tensors.emplace_back(shape.desc(), network_.engine_);
-            }
-            job.cells = Memory(floats({std::max<Memory::dim>(cells_, 1)}, Memory::format_tag::a), network_.engine_);
+            job.results = Memory(floats({needed}, Memory::format_tag::a), network_.engine_);
             job.scratch = Memory({{std::max<Memory::dim>(scratch_, 1)}, Memory::data_type::u8, Memory::format_tag::a},
                                  network_.engine_);
         }
@@ -152,6 +203,13 @@ private:
         Shape& target = shapes_[static_cast<std::size_t>(layer.to)];
         require(target == to || (target.channels == 0 && !layer.adds), "tensors that change their shape");
         target = to;
+        const int step = static_cast<int>(network_.steps_.size());
+        const int source = results_[static_cast<std::size_t>(layer.from)];
+        int& result = results_[static_cast<std::size_t>(layer.to)];
+        if (!layer.adds) result = places_.add(step, floats_in(to));
+        places_.keep_until(source, step);
+        places_.keep_until(result, step);
+        route_ = {source, result, result};
 
         switch (layer.kind) {
         case UpnaLayer::kConvolution: return add_convolution(layer, from, to);
@@ -168,7 +226,7 @@ private:
 
     // Every sample becomes a cell of 2 x 2 samples: a convolution makes the cells, spread() puts them into their rows.
     void add_deconvolution(const UpnaLayer& layer, const Shape& from, const Shape& to) {
-        cells_ = std::max(cells_, Memory::dim{to.side} * to.side * to.channels);
+        route_.cells = places_.add(static_cast<int>(network_.steps_.size()), floats_in(to));
         convolve(layer, from, {4 * to.channels, from.side}, 1, attributes({}));
     }
 
@@ -182,7 +240,7 @@ private:
                                                    {1, 1}, {border, border}, {border, border});
         const dnnl::convolution_forward::primitive_desc chosen(desc, how, network_.engine_);
         const Memory weights = arranged(read_weights(floats(sizes, Memory::format_tag::oihw)), chosen.weights_desc());
-        keep(layer, from, dnnl::convolution_forward(chosen), chosen.scratchpad_desc(), weights, read_weights(bias));
+        keep(layer, from, to, dnnl::convolution_forward(chosen), chosen.scratchpad_desc(), weights, read_weights(bias));
     }
 
     void add_average(const UpnaLayer& layer, const Shape& from, const Shape& to) {
@@ -191,21 +249,23 @@ private:
         const dnnl::pooling_forward::desc desc(prop_kind::forward_inference, algorithm::pooling_avg_exclude_padding,
                                                from.desc(), to.desc(), {2, 2}, {2, 2}, {0, 0}, {0, 0});
         const dnnl::pooling_forward::primitive_desc chosen(desc, attributes(layer), network_.engine_);
-        keep(layer, from, dnnl::pooling_forward(chosen), chosen.scratchpad_desc(), {}, {});
+        keep(layer, from, to, dnnl::pooling_forward(chosen), chosen.scratchpad_desc(), {}, {});
     }
 
-    void keep(const UpnaLayer& layer, const Shape& from, const dnnl::primitive& primitive, const Memory::desc& scratch,
-              const Memory& weights, const Memory& bias) {
+    void keep(const UpnaLayer& layer, const Shape& from, const Shape& to, const dnnl::primitive& primitive,
+              const Memory::desc& scratch, const Memory& weights, const Memory& bias) {
         scratch_ = std::max(scratch_, static_cast<Memory::dim>(scratch.get_size()));
-        network_.steps_.push_back({layer, from.side, primitive, weights, bias});
+        network_.steps_.push_back({layer, from.side, from.desc(), to.desc(), route_, primitive, weights, bias});
     }
 
     Network& network_;
     const std::uint8_t* at_;
     std::int64_t left_;
     dnnl::stream stream_;
-    std::vector<Shape> shapes_;
-    Memory::dim cells_ = 0;
+    std::vector<Shape> shapes_; // of the tensors
+    std::vector<int> results_;  // what the tensors hold at this step
+    Places places_;
+    Route route_ = {}; // of this step
     Memory::dim scratch_ = 0;
 };
 
@@ -219,27 +279,27 @@ void Network::run(int job, const std::uint16_t* input, std::uint16_t* output) {
     const OneThread one_thread;
     const Job& own = jobs_[static_cast<std::size_t>(job)];
     const int count = size_ * size_ * channels_;
-    float* values = values_of(own.tensors[0]);
+    const auto at = [&](int result) { return values_of(own.results) + places_[static_cast<std::size_t>(result)]; };
+    const auto memory = [&](const Memory::desc& desc, int result) { return Memory(desc, engine_, at(result)); };
+    float* values = at(input_);
     for (int i = 0; i < count; ++i) values[i] = static_cast<float>(input[i]) * (1 / kOne);
 
     dnnl::stream stream(engine_);
     for (const Step& step : steps_) {
-        const bool spreads = step.layer.kind == UpnaLayer::kDeconvolution;
-        const Memory& target = own.tensors[static_cast<std::size_t>(step.layer.to)];
-        std::unordered_map<int, Memory> arguments = {
-            {DNNL_ARG_SRC, own.tensors[static_cast<std::size_t>(step.layer.from)]},
-            {DNNL_ARG_DST, spreads ? own.cells : target},
-            {DNNL_ARG_SCRATCHPAD, own.scratch}};
+        std::unordered_map<int, Memory> arguments = {{DNNL_ARG_SRC, memory(step.source, step.route.source)},
+                                                     {DNNL_ARG_DST, memory(step.target, step.route.cells)},
+                                                     {DNNL_ARG_SCRATCHPAD, own.scratch}};
         if (step.weights) {
             arguments[DNNL_ARG_WEIGHTS] = step.weights;
             arguments[DNNL_ARG_BIAS] = step.bias;
         }
         step.primitive.execute(stream, arguments);
-        if (!spreads) continue;
+        if (step.layer.kind != UpnaLayer::kDeconvolution) continue;
         stream.wait();
-        spread(values_of(own.cells), values_of(target), step.layer, step.side);
+        spread(at(step.route.cells), at(step.route.target), step.layer, step.side);
     }
     stream.wait();
+    values = at(output_);
     for (int i = 0; i < count; ++i)
         output[i] = static_cast<std::uint16_t>(std::clamp(values[i], 0.0f, 1.0f) * kOne + 0.5f);
 }

@@ -25,16 +25,23 @@ public:
     void run(int job, const std::uint16_t* input, std::uint16_t* output);
 
 private:
+    // The results that a layer works on, by their number. What a deconvolution makes goes to `cells` before it is
+    // spread.
+    struct Route {
+        int source, target, cells;
+    };
     struct Step {
         UpnaLayer layer;
         int side; // of what it reads
+        dnnl::memory::desc source;
+        dnnl::memory::desc target;
+        Route route;
         dnnl::primitive primitive;
         dnnl::memory weights; // empty for layers without
         dnnl::memory bias;
     };
     struct Job {
-        std::vector<dnnl::memory> tensors;
-        dnnl::memory cells; // what a deconvolution makes, before it is spread
+        dnnl::memory results; // of the layers
         dnnl::memory scratch;
     };
 
@@ -44,6 +51,9 @@ private:
     int size_ = 0;
     int channels_ = 0;
     std::vector<Step> steps_;
+    std::vector<std::size_t> places_; // of the results, in floats
+    int input_ = 0;
+    int output_ = 0;
     std::array<Job, kJobs> jobs_;
 };
 

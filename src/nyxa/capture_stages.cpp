@@ -94,19 +94,28 @@ int CaptureRun::merge() {
                     .callback = ask_run,
                     .callback_parameter = this,
                     .digital_gain = 1};
+    // The GPU has a map of its own, and little memory to spare meanwhile.
+    const auto merge_by = [&](MergeMode mode) {
+        if (mode == MergeMode::kPlexo)
+            gain_map_.release();
+        else if (gain_map_.empty())
+            make_gain_map();
+        return multi_frames_denoise(job, mode);
+    };
     MergeMode mode = choose_merge();
-    MergeResult result = multi_frames_denoise(job, mode);
+    MergeResult result = merge_by(mode);
     for (const MergeMode next : {set_.tuning.merge_mode, MergeMode::kMfImpl}) {
         if (result.code != kUnavailable || param_.merge || mode == next) continue;
         PRAX_qv::notice("merge %d is not available now, merge %d takes its place", static_cast<int>(mode),
                         static_cast<int>(next));
         mode = next;
-        result = multi_frames_denoise(job, mode);
+        result = merge_by(mode);
     }
     if (result.code == kGpuFailed) {
         PRAX_qv::notice("the GPU failed: from now on the processor merges");
         engine_.use_plexo = false;
     }
+    gain_map_.release();
     ex_dgain_ = result.ex_dgain;
     wrote_output_ |= result.code == KEL_NYXE_OK;
     passed(5);

@@ -38,11 +38,6 @@ void OclMfAllocBuffers(OclMfState& state) {
     OclEnv& env = state.env;
     const int H = state.param.rows;
     const int W = state.param.cols;
-    const bool complete = state.accum && state.accum.rows == H && state.accum.cols == 3 * W &&
-                          (state.param.demosaic == 0 || state.homoBox[1]);
-    if (complete) return;
-
-    state.release();
     make_planeB(state, H, W);
     state.planeG[0] = OclMem::OclMemCreate(env, H, W, Elem::kI16);
     state.planeR[0] = OclMem::OclMemCreate(env, H, W, Elem::kI16);
@@ -58,9 +53,15 @@ void OclMfAllocBuffers(OclMfState& state) {
     state.grayCur = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     state.grayRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     state.noiseRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kF32);
-    state.accum = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI32); // last: its presence means that all are there
+    state.accum = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI32);
 }
 
 void OclMfState::release() { static_cast<Images&>(*this) = Images(); }
+
+void OclMfState::release_all_but_sum() {
+    OclMem sum = std::move(accum);
+    release();
+    accum = std::move(sum);
+}
 
 } // namespace nyxe::plexo

@@ -1,4 +1,4 @@
-// The images of one merge in GPU memory. They are kept from run to run while the frame size stays the same.
+// The images of one merge in GPU memory, from its start to its end.
 #pragma once
 
 #include <array>
@@ -72,9 +72,10 @@ struct OclMfState : Images {
     bool noise_measured = false;        // noiseRef stands for the noise of this burst, not of the sensor's model
 
     void release();
+    void release_all_but_sum();
 };
 
-// Makes what is missing for frames of the size in `param`. Failures go to state.env.
+// Makes all images for frames of the size in `param`. Failures go to state.env.
 void OclMfAllocBuffers(OclMfState& state);
 
 } // namespace nyxe::plexo

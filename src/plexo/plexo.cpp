@@ -125,10 +125,12 @@ int plexo_process(plexo_param* param) {
         return kUnavailable;
     }
     const int merged = plexo_merge_frames(state, *param);
+    state.release_all_but_sum();
     {
         const StepTimer timer(*param, "normalize");
         plexo::OclNormalize(state, param->outputImage.planes[0], param->fds[param->frameCount], merged);
     }
+    state.release();
     if (!context->env->failed()) return KEL_NYXE_OK;
     context->close();
     return kGpuFailed;

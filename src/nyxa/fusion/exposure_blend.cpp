@@ -22,6 +22,9 @@ int green_column(int bayer, int y) {
     return y % 2 == 0 ? on_even_rows : 1 - on_even_rows;
 }
 
+// Exactly the brighter sample where it has the whole share, whatever the darker one says.
+float mix_samples(float dark, float bright, float share) { return share >= 1 ? bright : dark + share * (bright - dark); }
+
 // Mixes rows of samples that are on one scale already. `unsure` is 1 where the brighter sample is clipped: it says how
 // bright the spot is at least, so there the darker one counts, unless it shows less.
 struct Mixer {
@@ -34,7 +37,7 @@ struct Mixer {
         for (int x = 0; x < width; ++x) {
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float mixed = p + clipping.taken(share[x], bright[x]) * (r - p);
+            const float mixed = mix_samples(p, r, clipping.taken(share[x], bright[x]));
             const float still = clipping.unsure(bright[x]) * (std::max(p, r) - mixed);
             out[x] = static_cast<T>(static_cast<int>(mixed + still + 0.5f));
         }
@@ -52,7 +55,7 @@ struct Mixer {
             if (x % 2 == 0) lamp = clipping.unsure(bright[x + green]);
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float mixed = p + clipping.taken(row.share[x], bright[x]) * (r - p);
+            const float mixed = mix_samples(p, r, clipping.taken(row.share[x], bright[x]));
             const float still = clipping.unsure(bright[x]) * (std::max(p, r) - mixed);
             const float lit =
                 lamp * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f) * std::max(row.light[x] - mixed, 0.0f);
