@@ -65,6 +65,7 @@ int CaptureSession::pre_process() {
     if (!memory_.mapped()) return KEL_NYXE_ERR_NOT_READY;
     post_process();
     capture_done_ = true; // one that was given up halfway must not leave frames to the next
+    prepare_threads();
     if (!memory_.open_manager()) return KEL_NYXE_ERR_NO_MEMORY;
     const int result = Duskmerge_Init(memory_.manager(), engine_, param_);
     if (result != KEL_NYXE_OK) post_process();

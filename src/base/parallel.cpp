@@ -2,17 +2,23 @@
 
 #include <algorithm>
 
+#include <opencv2/core/utility.hpp>
+
 #if defined(__SANITIZE_THREAD__)
 #include <exception>
 #include <mutex>
 #include <thread>
 #include <vector>
 #else
+#include <atomic>
+
 #include <tbb/blocked_range.h>
 #include <tbb/parallel_for.h>
 #endif
 
-namespace nyxe::detail {
+namespace nyxe {
+
+namespace detail {
 
 #if defined(__SANITIZE_THREAD__)
 
@@ -40,8 +46,13 @@ void run_ranges(int count, int grain, RangeBody body, void* context) {
 
 #else
 
+namespace {
+std::atomic<bool> alone = false; // no thread could be had
+}
+
 void run_ranges(int count, int grain, RangeBody body, void* context) {
     if (count <= 0) return;
+    if (alone) return body(context, 0, count);
     const auto step = static_cast<std::size_t>(std::max(grain, 1));
     tbb::parallel_for(tbb::blocked_range<int>(0, count, step),
                       [=](const tbb::blocked_range<int>& range) { body(context, range.begin(), range.end()); });
@@ -49,4 +60,19 @@ void run_ranges(int count, int grain, RangeBody body, void* context) {
 
 #endif
 
-} // namespace nyxe::detail
+} // namespace detail
+
+void prepare_threads() {
+#if !defined(__SANITIZE_THREAD__)
+    constexpr int kTasks = 256;
+    try {
+        tbb::parallel_for(0, kTasks, [](int) {});
+        if (detail::alone.exchange(false)) cv::setNumThreads(-1);
+    } catch (...) {
+        detail::alone = true;
+        cv::setNumThreads(1);
+    }
+#endif
+}
+
+} // namespace nyxe

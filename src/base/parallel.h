@@ -11,6 +11,10 @@
 
 namespace nyxe {
 
+// Starts the threads that share the loops. Where the system gives none, every loop runs on its caller's thread, OpenCV's
+// too. Called before each capture, since threads can be had again.
+void prepare_threads();
+
 namespace detail {
 using RangeBody = void (*)(void* context, int begin, int end);
 void run_ranges(int count, int grain, RangeBody body, void* context);
