@@ -1,6 +1,8 @@
 // Compiles the GPU kernels for the OpenCL device of this machine into the pack that the library loads.
 //
-//   kernelpack PACK SOURCES
+//   kernelpack PACK SOURCES [--optional]
+//
+// With --optional a machine without such a device gets an empty pack instead of an error.
 //
 // SOURCES has one folder for each user of the GPU: its *.cl files become one program each, its *.clh files can be
 // included, and its file `options` holds the compiler options. Kernels over tensors, in folders with a tensor.clh,
@@ -12,6 +14,7 @@
 #include <iterator>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -136,18 +139,32 @@ bool compile_share(const std::string& pack, const fs::path& sources, std::size_t
     return nyxe::ocl::KernelPack::write(pack, device, programs);
 }
 
+// Does the work in a process of its own.
+template <class Work> pid_t start(Work&& work) {
+    const pid_t worker = fork();
+    if (worker == 0) _exit(work() ? 0 : 1);
+    return worker;
+}
+
+bool succeeds(pid_t worker) {
+    int status = 1;
+    return worker > 0 && waitpid(worker, &status, 0) == worker && status == 0;
+}
+
+// Asked in another process: drivers don't survive a fork.
+bool has_device() {
+    return succeeds(start([] {
+        const auto api = nyxe::ocl::load_library();
+        return api != nullptr && static_cast<bool>(nyxe::ocl::choose_device(*api));
+    }));
+}
+
 bool compile_shares(const std::vector<std::string>& packs, const fs::path& sources) {
     std::vector<pid_t> workers;
-    for (std::size_t i = 0; i < packs.size(); ++i) {
-        const pid_t worker = fork();
-        if (worker == 0) _exit(compile_share(packs[i], sources, i, packs.size()) ? 0 : 1);
-        workers.push_back(worker);
-    }
+    for (std::size_t i = 0; i < packs.size(); ++i)
+        workers.push_back(start([&] { return compile_share(packs[i], sources, i, packs.size()); }));
     bool complete = true;
-    for (const pid_t worker : workers) {
-        int status = 1;
-        complete = worker > 0 && waitpid(worker, &status, 0) == worker && status == 0 && complete;
-    }
+    for (const pid_t worker : workers) complete = succeeds(worker) && complete;
     return complete;
 }
 
@@ -168,9 +185,14 @@ bool join(const std::vector<std::string>& packs, const std::string& all) {
 } // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 3) {
-        std::fprintf(stderr, "Usage: %s PACK SOURCES\n", argv[0]);
+    const bool optional = argc == 4 && std::string_view(argv[3]) == "--optional";
+    if (argc != 3 && !optional) {
+        std::fprintf(stderr, "Usage: %s PACK SOURCES [--optional]\n", argv[0]);
         return 2;
+    }
+    if (!has_device()) {
+        std::fprintf(stderr, "There is no OpenCL device.\n");
+        return optional && nyxe::ocl::KernelPack::write(argv[1], {}, {}) ? 0 : 1;
     }
     std::vector<std::string> shares(std::max(1u, std::thread::hardware_concurrency()));
     for (std::size_t i = 0; i < shares.size(); ++i) shares[i] = std::string(argv[1]) + "." + std::to_string(i);
