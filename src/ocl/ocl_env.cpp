@@ -159,9 +159,16 @@ void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_sta
                           static_cast<std::size_t>(size.z)};
     };
     const std::array<std::size_t, 3> global_size = sizes(global), local_size = sizes(local);
-    cl_int status = api_->clEnqueueNDRangeKernel(queue_, kernel, global.z > 1 ? 3 : 2, nullptr, global_size.data(),
-                                                 takes_local_size(kernel, global, local) ? local_size.data() : nullptr,
-                                                 0, nullptr, nullptr);
+    const auto launch = [&](const std::size_t* group) {
+        return api_->clEnqueueNDRangeKernel(queue_, kernel, global.z > 1 ? 3 : 2, nullptr, global_size.data(), group, 0,
+                                            nullptr, nullptr);
+    };
+    const bool grouped = takes_local_size(kernel, global, local);
+    cl_int status = launch(grouped ? local_size.data() : nullptr);
+    if (grouped && status == CL_INVALID_WORK_GROUP_SIZE) {
+        device_.uneven_groups = false; // this driver doesn't take what others of its maker do
+        status = launch(nullptr);
+    }
     if (status != CL_SUCCESS) {
         report((std::string("clEnqueueNDRangeKernel ") + launcher).c_str(), status);
         return;

@@ -20,6 +20,7 @@ std::atomic<int> failing_call = 0;
 bool fails() { return ++call_count == failing_call; }
 
 std::atomic<int> object_count = 0;
+std::atomic<bool> groups_refused = false;
 
 template <class Object> Object counted(Object object) {
     object_count += object != nullptr;
@@ -201,6 +202,7 @@ cl_int clEnqueueNDRangeKernel(cl_command_queue queue, cl_kernel kernel, cl_uint 
                               const size_t* global, const size_t* local, cl_uint waits, const cl_event* wait,
                               cl_event* event) {
     if (fails()) return CL_OUT_OF_RESOURCES;
+    if (groups_refused && local != nullptr) return CL_INVALID_WORK_GROUP_SIZE;
     const std::lock_guard lock(measurement().mutex);
     const auto enqueue = REAL(clEnqueueNDRangeKernel);
     if (!measurement().running) return enqueue(queue, kernel, dimensions, offset, global, local, waits, wait, event);
@@ -227,6 +229,8 @@ void fail_call(int number) {
 }
 
 int calls() { return call_count; }
+
+void refuse_groups(bool refuse) { groups_refused = refuse; }
 
 int objects() { return object_count; }
 

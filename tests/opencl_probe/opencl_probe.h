@@ -13,6 +13,9 @@ namespace opencl_probe {
 void fail_call(int number);
 int calls();
 
+// Whether launches with a local size are refused, as drivers do that want it to divide the global size.
+void refuse_groups(bool refuse);
+
 // Contexts, queues, programs, kernels, buffers and images that were made and not yet released.
 int objects();
 

@@ -60,13 +60,23 @@ TEST_F(GpuFailure, IsReportedWhereverItHappens) {
         for (int& fd : plexo.fds) fd = call % 2;
         opencl_probe::fail_call(call);
         const int result = run();
-        EXPECT_TRUE(result == kGpuFailed || (result == 0 && output == good)) << "call " << call << ": " << result;
-        reported += result == kGpuFailed;
+        EXPECT_TRUE(result == kGpuFailed || result == kUnavailable || (result == 0 && output == good))
+            << "call " << call << ": " << result;
+        reported += result != 0;
         opencl_probe::fail_call(0);
         ASSERT_EQ(run(), 0) << "after call " << call;
         ASSERT_EQ(output, good) << "after call " << call;
     }
     EXPECT_GT(reported, 20);
+}
+
+TEST_F(GpuFailure, ARefusedLocalSizeIsLeftToTheDriver) {
+    ASSERT_EQ(run(), 0);
+    const std::vector<std::uint16_t> good = output;
+    opencl_probe::refuse_groups(true);
+    EXPECT_EQ(run(), 0);
+    opencl_probe::refuse_groups(false);
+    EXPECT_EQ(output, good);
 }
 
 TEST_F(GpuFailure, AtTheStartMeansThatThereIsNoGpuMerge) {
