@@ -19,6 +19,7 @@ protected:
         capture_.emplace(sim::simulate(scene, settings));
         Capture frames = *capture_;
         frames.scene_mode = scene_mode;
+        if (!reports_faces) frames.faces.clear();
         shot_ = shoot_exported(frames, camera_state);
         ASSERT_EQ(shot_.result, KEL_NYXE_OK);
         ASSERT_EQ(shot_.record.ending, Ending::kFused);
@@ -35,6 +36,7 @@ protected:
 
     int camera_state = 3;
     int scene_mode = 0;
+    bool reports_faces = true;
     std::optional<sim::SimulatedCapture> capture_;
     Shot shot_;
 };
@@ -197,6 +199,46 @@ TEST_F(Quality, ShowsAMovingLampOnce) {
         EXPECT_LT(lights.ghosts, 0.01) << "seed " << seed;
         EXPECT_GT(lights.white, 0.98) << "seed " << seed;
     }
+}
+
+TEST_F(Quality, HeedsWhatTheCameraKnows) {
+    const sim::Scene street = sim::street_scene(640, 528).dimmed(0.25f);
+    const auto median_in_stops = [&](const sim::CaptureSettings& settings) {
+        shoot(street, settings);
+        std::vector<std::uint16_t> samples = shot_.samples;
+        const auto middle = samples.begin() + static_cast<std::ptrdiff_t>(samples.size() / 2);
+        std::nth_element(samples.begin(), middle, samples.end());
+        return std::log2(static_cast<double>(*middle));
+    };
+    // A gain that is left to us doesn't get lost.
+    sim::CaptureSettings settings;
+    const double plain = median_in_stops(settings);
+    settings.adrc_gain = 2;
+    EXPECT_GT(median_in_stops(settings), plain);
+
+    // Nor does one that is more than the denoiser takes.
+    settings = {};
+    settings.noise = 0.01f;
+    settings.sensor_gain = 900;
+    const double high = median_in_stops(settings);
+    settings.sensor_gain = 3000;
+    EXPECT_GT(median_in_stops(settings), high - 0.2);
+
+    const sim::Scene portrait = sim::portrait_scene(640, 528);
+    shoot(portrait);
+    EXPECT_FALSE(shot_.record.portrait.empty());
+    const std::vector<std::uint16_t> with_faces = shot_.samples;
+    reports_faces = false;
+    shoot(portrait);
+    EXPECT_TRUE(shot_.record.portrait.empty());
+    EXPECT_NE(shot_.samples, with_faces);
+}
+
+TEST_F(Quality, SharpensFineDetail) {
+    sim::CaptureSettings settings;
+    settings.sensor_gain = 1;
+    shoot(sim::street_scene(1024, 768), settings);
+    EXPECT_GT(score().detail, 0.88);
 }
 
 } // namespace

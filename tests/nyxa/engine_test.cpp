@@ -108,6 +108,23 @@ TEST(Engine, AShortReferenceIsMergedAsWell) {
     EXPECT_GT(sim::score(picture, sim::picture(single), capture.truth(last)).gain, 0);
 }
 
+// The darker exposure shows where the reference is bright, and nowhere else.
+TEST(Engine, DenoisesTheDarkerExposureOnlyWhereItShows) {
+    for (const bool lamps : {false, true}) {
+        sim::SimulatedCapture capture = sim::simulate(lamps ? sim::street_scene(640, 528) : sim::dusk_scene(640, 528));
+        EngineShot shot(capture);
+        shot.param.ai_workmode = 1;
+        shot.param.ai_model_index = 11;
+        shot.param.use_hta = 2;
+        ASSERT_EQ(shot.run() % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
+        const auto& stages = shot.record.stages;
+        const bool denoised = std::any_of(stages.begin(), stages.end(), [](const StageTime& time) {
+            return std::string_view(time.stage) == "denoise darker";
+        });
+        EXPECT_EQ(denoised, lamps);
+    }
+}
+
 // In the last camera state the caller names the frame that the picture shall show.
 TEST(Engine, TakesEveryCameraState) {
     const sim::SimulatedCapture original = sim::simulate(sim::street_scene(640, 528));
