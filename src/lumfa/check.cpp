@@ -7,7 +7,7 @@
 #include "android/android_system.h"
 #include "base/raw_format.h"
 
-namespace nyxe {
+namespace nyxe::lumfa {
 
 namespace {
 
@@ -70,4 +70,4 @@ bool lumfa_check(md& record) {
     return check_frames(record);
 }
 
-} // namespace nyxe
+} // namespace nyxe::lumfa

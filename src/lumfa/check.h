@@ -3,9 +3,9 @@
 
 #include "lumfa/lumfa.h"
 
-namespace nyxe {
+namespace nyxe::lumfa {
 
 // Returns false, with a line in the log, when the record is unusable. Fills in missing white levels.
 bool lumfa_check(md& record);
 
-} // namespace nyxe
+} // namespace nyxe::lumfa

@@ -22,6 +22,8 @@
 
 namespace nyxe {
 
+using namespace lumfa;
+
 namespace {
 
 constexpr float kWhite = 16383.0f;

@@ -6,7 +6,7 @@
 #include "burst/global_motion.h"
 #include "raw/sharpness.h"
 
-namespace nyxe {
+namespace nyxe::lumfa {
 
 namespace {
 
@@ -28,4 +28,4 @@ int choose_reference(const std::vector<BurstFrame>& frames, int request) {
     return static_cast<int>(std::max_element(scores.begin(), scores.end()) - scores.begin());
 }
 
-} // namespace nyxe
+} // namespace nyxe::lumfa

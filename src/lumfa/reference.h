@@ -5,10 +5,10 @@
 
 #include "burst/burst_merge.h"
 
-namespace nyxe {
+namespace nyxe::lumfa {
 
 // `request` names a frame; one beyond the last means the last, -n the sharpest of the first n + 1, and -count or less
 // the middle one.
 int choose_reference(const std::vector<BurstFrame>& frames, int request);
 
-} // namespace nyxe
+} // namespace nyxe::lumfa

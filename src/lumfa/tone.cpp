@@ -17,7 +17,7 @@
 #include "base/parallel.h"
 #include "raw/pair_fusion.h"
 
-namespace nyxe {
+namespace nyxe::lumfa {
 
 namespace {
 
@@ -150,4 +150,4 @@ void lumfa_tone(View<std::int16_t> frame) {
     });
 }
 
-} // namespace nyxe
+} // namespace nyxe::lumfa

@@ -5,9 +5,9 @@
 
 #include "base/view.h"
 
-namespace nyxe {
+namespace nyxe::lumfa {
 
 // Works in place on normalised Bayer samples (black 0, white 16383). Frames below 321 x 321 stay as they are.
 void lumfa_tone(View<std::int16_t> frame);
 
-} // namespace nyxe
+} // namespace nyxe::lumfa
