@@ -74,10 +74,10 @@ std::string registration(const sim::SimulatedCapture& capture) {
     std::vector<cv::Mat> luminance;
     for (const _tag_RAWImage& frame : frames) {
         luminance.emplace_back(capture.height / 2, capture.width / 2, CV_16SC1);
-        normalise_frame(frame.view(), view_of<const std::uint16_t>(gains),
-                        {14, {black, black, black, black}, {1, 1, 1, 1}, 6}, view_of<std::int16_t>(luminance.back()));
+        burst::normalise(frame.view(), view_of<const std::uint16_t>(gains),
+                         {14, {black, black, black, black}, {1, 1, 1, 1}, 6}, view_of<std::int16_t>(luminance.back()));
     }
-    const GlobalMotion camera(luminance[0]);
+    const burst::GlobalMotion camera(luminance[0]);
     int found = 0;
     double worst = 0;
     for (int i = 1; i < static_cast<int>(frames.size()); ++i) {

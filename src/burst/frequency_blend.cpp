@@ -10,7 +10,7 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 namespace {
 
@@ -171,4 +171,4 @@ void blend_frequencies(View<std::int16_t> reference, const NoiseModel& noise,
     });
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -8,7 +8,7 @@
 #include "base/mat.h"
 #include "registration/align.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 namespace {
 
@@ -69,4 +69,4 @@ std::optional<Homography> GlobalMotion::to(const cv::Mat& luminance) const {
     return doubled(*map);
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

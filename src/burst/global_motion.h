@@ -10,7 +10,7 @@
 #include "burst/patch_grid.h"
 #include "registration/registration.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 class GlobalMotion {
 public:
@@ -31,4 +31,4 @@ cv::Mat display_gray(const cv::Mat& luminance);
 // The motion of a patch at (x, y) under the map.
 Offset patch_motion(const Homography& map, int x, int y);
 
-} // namespace nyxe
+} // namespace nyxe::burst

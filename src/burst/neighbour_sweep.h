@@ -3,7 +3,7 @@
 
 #include "burst/patch_grid.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 // Visits all cells in raster order, backwards when `step` is -1 and not 1, and calls try_motion(row, col, motion) for
 // the motions of those neighbours that come before the cell on that way, where they differ from its own.
@@ -25,4 +25,4 @@ void sweep_neighbours(int rows, int cols, int step, const MotionField& motion, T
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -6,7 +6,7 @@
 
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 namespace {
 
@@ -42,8 +42,8 @@ void measure_row(const std::int16_t* upper, const std::int16_t* lower, int cells
 
 } // namespace
 
-void normalise_frame(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
-                     View<std::int16_t> luminance) {
+void normalise(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
+               View<std::int16_t> luminance) {
     const int shift = 14 - how.depth;
     const std::vector<std::uint16_t> ones(gain_map.empty() ? static_cast<std::size_t>(frame.width()) : 0, kMapUnit);
     parallel_rows(luminance.height(), 4 * luminance.width(), [&](int y) {
@@ -56,4 +56,4 @@ void normalise_frame(View<std::uint16_t> frame, View<const std::uint16_t> gain_m
     });
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -6,7 +6,7 @@
 
 #include "base/view.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 struct Normalisation {
     int depth;                 // of the samples, in bits
@@ -19,7 +19,7 @@ struct Normalisation {
 // black stay negative, so that averaging does not lift the shadows. `gain_map` holds a further gain for each sample,
 // 1024 = 1.0; it may be empty. `luminance` gets one value of 0..1023 for each
 // Bayer cell.
-void normalise_frame(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
-                     View<std::int16_t> luminance);
+void normalise(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
+               View<std::int16_t> luminance);
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -7,7 +7,7 @@
 
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 namespace {
 
@@ -88,4 +88,4 @@ void blend_patches(View<std::int16_t> reference, const std::vector<Candidate>& c
     parallel_rows(reference.height() / 2, 2 * reference.width(), [&](int y) { blender.blend_row(y); });
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -6,7 +6,7 @@
 
 #include "base/view.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 using Luminance = View<const std::int16_t>;
 
@@ -26,4 +26,4 @@ std::int64_t squared_difference(const Luminance& a, int ax, int ay, const Lumina
     return sum;
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <vector>
 
-namespace nyxe {
+namespace nyxe::burst {
 
 constexpr int kPatch = 16;
 constexpr int kPatchStep = 8;
@@ -30,4 +30,4 @@ struct PatchGrid {
 // Where one frame's best match for each patch lies, relative to the patch.
 using MotionField = std::vector<Offset>;
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -10,7 +10,7 @@
 #include "burst/neighbour_sweep.h"
 #include "burst/patch_cost.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 namespace {
 
@@ -135,4 +135,4 @@ MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size ti
     return motion;
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -8,7 +8,7 @@
 #include "base/homography.h"
 #include "burst/patch_grid.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 // Starts every patch with the motion of the tile it lies in, lets neighbours exchange their motion and refines it by
 // one pixel. `tile` is the side of the tiles, `tiles` how many there are in a row and a column. `camera` is the
@@ -16,4 +16,4 @@ namespace nyxe {
 MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size tiles, const cv::Mat& reference,
                            const cv::Mat& frame, const std::optional<Homography>& camera);
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -9,7 +9,7 @@
 #include "base/parallel.h"
 #include "burst/patch_cost.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 namespace {
 
@@ -195,4 +195,4 @@ void weigh_by_colour(View<const std::int16_t> reference, const NoiseModel& noise
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

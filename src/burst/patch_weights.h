@@ -8,7 +8,7 @@
 #include "base/view.h"
 #include "burst/patch_grid.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 // The variance of a luminance value m of 0..1023 that counts as noise: slope * m + offset.
 struct NoiseModel {
@@ -39,4 +39,4 @@ inline float sample_variance(const NoiseModel& noise, float mean) {
     return kScale * (noise.slope * mean + noise.offset);
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

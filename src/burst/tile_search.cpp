@@ -10,7 +10,7 @@
 #include "burst/neighbour_sweep.h"
 #include "burst/patch_cost.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 namespace {
 
@@ -148,4 +148,4 @@ MotionField search_tiles(const std::vector<TileLevel>& levels, const std::vector
     return motion;
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

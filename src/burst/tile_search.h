@@ -8,7 +8,7 @@
 
 #include "burst/patch_grid.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 struct TileLevel {
     int width;
@@ -28,4 +28,4 @@ std::vector<cv::Mat> luminance_pyramid(const cv::Mat& luminance, std::size_t lev
 MotionField search_tiles(const std::vector<TileLevel>& levels, const std::vector<cv::Mat>& reference,
                          const std::vector<cv::Mat>& frame);
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -13,7 +13,7 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/raw_format.h"
-#include "burst/burst_merge.h"
+#include "burst/merge.h"
 #include "burst/normalise.h"
 #include "lumfa/check.h"
 #include "lumfa/reference.h"
@@ -42,7 +42,7 @@ void correct_gains(md& record) {
 }
 
 // The noise that luminance shows at the frame's gain, as measured on the sensors this merge was made for.
-NoiseModel noise_model(const md& record) {
+burst::NoiseModel noise_model(const md& record) {
     const double iso = record.ispgain * 100.0 * record.sensorgain;
     const double slope = iso * 0.0005 + 0.0050057;
     const double offset = iso * 0.000394 + iso * 7.06e-7 * iso + 0.225;
@@ -81,15 +81,15 @@ public:
 
     void operator()() {
         record_.croprect = crop_of(record_.input[0]);
-        std::vector<BurstFrame> frames = normalise();
+        std::vector<burst::Frame> frames = normalise();
         const int reference = choose_reference(frames, record_.idxref);
         std::swap(frames[0], frames[static_cast<std::size_t>(reference)]);
         record_.idxref = reference;
         if ((record_.stepmask & kLumfaMerge) != 0)
-            merge_burst(frames, {noise_model(record_),
-                                 record_.tilesize,
-                                 record_.spatial != 0 ? BlendDomain::kPixels : BlendDomain::kFrequencies,
-                                 {}});
+            burst::merge(frames, {noise_model(record_),
+                                  record_.tilesize,
+                                  record_.spatial != 0 ? burst::BlendDomain::kPixels : burst::BlendDomain::kFrequencies,
+                                  {}});
         const View<std::int16_t> merged = frames[0].samples;
         if ((record_.stepmask & kLumfaLensShading) != 0 && record_.lsctable != nullptr) correct_lens(merged);
         if ((record_.stepmask & kLumfaTone) != 0) lumfa_tone(merged);
@@ -97,18 +97,18 @@ public:
     }
 
 private:
-    std::vector<BurstFrame> normalise() const {
-        Normalisation how{14, {}, {}, 6};
+    std::vector<burst::Frame> normalise() const {
+        burst::Normalisation how{14, {}, {}, 6};
         for (std::size_t i = 0; i < 4; ++i) {
             how.black[i] = record_.blacklevel[i];
             how.gain[i] = stretch_[i] * record_.ispgain;
         }
-        std::vector<BurstFrame> frames;
+        std::vector<burst::Frame> frames;
         const std::size_t count = (record_.stepmask & kLumfaMerge) != 0 ? static_cast<std::size_t>(record_.count) : 1;
         for (std::size_t i = 0; i < count; ++i) {
             const View<std::uint16_t> samples = cropped(record_.input[i], record_.croprect);
             cv::Mat luminance(samples.height() / 2, samples.width() / 2, CV_16SC1);
-            normalise_frame(samples, {}, how, view_of<std::int16_t>(luminance));
+            burst::normalise(samples, {}, how, view_of<std::int16_t>(luminance));
             frames.push_back({as_signed(samples), luminance});
         }
         return frames;

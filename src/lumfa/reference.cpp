@@ -12,13 +12,13 @@ namespace {
 
 // In the middle of the picture, as the eye sees it.
 std::int64_t middle_sharpness(const cv::Mat& luminance) {
-    const cv::Mat gray = display_gray(luminance);
+    const cv::Mat gray = burst::display_gray(luminance);
     return sharpness(gray, {gray.cols / 8, gray.rows / 8, gray.cols - gray.cols / 4, gray.rows - gray.rows / 4});
 }
 
 } // namespace
 
-int choose_reference(const std::vector<BurstFrame>& frames, int request) {
+int choose_reference(const std::vector<burst::Frame>& frames, int request) {
     const int count = static_cast<int>(frames.size());
     if (request >= 0) return std::min(request, count - 1);
     if (request <= -count) return count / 2;

@@ -3,12 +3,12 @@
 
 #include <vector>
 
-#include "burst/burst_merge.h"
+#include "burst/merge.h"
 
 namespace nyxe::lumfa {
 
 // `request` names a frame; one beyond the last means the last, -n the sharpest of the first n + 1, and -count or less
 // the middle one.
-int choose_reference(const std::vector<BurstFrame>& frames, int request);
+int choose_reference(const std::vector<burst::Frame>& frames, int request);
 
 } // namespace nyxe::lumfa

@@ -1,4 +1,4 @@
-#include "burst/raw_mf.h"
+#include "burst/burst.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #include "base/frame_image.h"
 #include "base/log.h"
 #include "base/parallel.h"
-#include "burst/raw_mf.h"
+#include "burst/burst.h"
 #include "nyxa/merge/merge.h"
 #include "nyxa/merge/merged_frame.h"
 

@@ -11,7 +11,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/records.h"
-#include "burst/burst_merge.h"
+#include "burst/merge.h"
 
 namespace nyxe {
 
@@ -36,7 +36,7 @@ public:
 
 private:
     bool usable() const;
-    std::vector<BurstFrame> normalise() const;
+    std::vector<burst::Frame> normalise() const;
 
     std::vector<_tag_RAWImage> frames_;
     const cv::Mat& gain_map_;

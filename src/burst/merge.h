@@ -11,9 +11,9 @@
 #include "base/view.h"
 #include "burst/patch_weights.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
-struct BurstFrame {
+struct Frame {
     View<std::int16_t> samples; // normalised Bayer samples, black at 0
     cv::Mat luminance;          // CV_16SC1, one value of 0..1023 for each Bayer cell
 };
@@ -23,7 +23,7 @@ enum class BlendDomain {
     kFrequencies, // one weight for each frequency of a patch: fine detail and noise are told apart
 };
 
-struct BurstSettings {
+struct Settings {
     NoiseModel noise;
     int tile_size = 64; // of the coarse search: 16, 32 or 64 cells
     BlendDomain domain = BlendDomain::kPixels;
@@ -31,6 +31,6 @@ struct BurstSettings {
 };
 
 // Returns false when cancelled; the first frame is unchanged then. All frames have the same size, a multiple of 16.
-bool merge_burst(const std::vector<BurstFrame>& frames, const BurstSettings& settings);
+bool merge(const std::vector<Frame>& frames, const Settings& settings);
 
-} // namespace nyxe
+} // namespace nyxe::burst

@@ -1,4 +1,4 @@
-#include "burst/burst_merge.h"
+#include "burst/merge.h"
 
 #include "base/parallel.h"
 #include "burst/frequency_blend.h"
@@ -7,11 +7,11 @@
 #include "burst/patch_search.h"
 #include "burst/tile_search.h"
 
-namespace nyxe {
+namespace nyxe::burst {
 
 namespace {
 
-std::vector<Candidate> match_frames(const std::vector<BurstFrame>& frames, int tile_size) {
+std::vector<Candidate> match_frames(const std::vector<Frame>& frames, int tile_size) {
     const cv::Mat& reference = frames[0].luminance;
     const std::vector<TileLevel> levels = tile_levels(reference.cols, reference.rows, tile_size);
     const std::vector<cv::Mat> pyramid = luminance_pyramid(reference, levels.size());
@@ -19,7 +19,7 @@ std::vector<Candidate> match_frames(const std::vector<BurstFrame>& frames, int t
     const GlobalMotion camera(reference);
     std::vector<Candidate> candidates(frames.size() - 1);
     parallel_each(static_cast<int>(candidates.size()), [&](int i) {
-        const BurstFrame& frame = frames[static_cast<std::size_t>(i) + 1];
+        const Frame& frame = frames[static_cast<std::size_t>(i) + 1];
         const MotionField coarse = search_tiles(levels, pyramid, luminance_pyramid(frame.luminance, levels.size()));
         Candidate& candidate = candidates[static_cast<std::size_t>(i)];
         candidate.luminance = frame.luminance;
@@ -32,7 +32,7 @@ std::vector<Candidate> match_frames(const std::vector<BurstFrame>& frames, int t
 
 } // namespace
 
-bool merge_burst(const std::vector<BurstFrame>& frames, const BurstSettings& settings) {
+bool merge(const std::vector<Frame>& frames, const Settings& settings) {
     const auto cancelled = [&] { return settings.cancelled && settings.cancelled(); };
     if (cancelled()) return false;
     std::vector<Candidate> candidates = match_frames(frames, settings.tile_size);
@@ -47,4 +47,4 @@ bool merge_burst(const std::vector<BurstFrame>& frames, const BurstSettings& set
     return true;
 }
 
-} // namespace nyxe
+} // namespace nyxe::burst

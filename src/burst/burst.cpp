@@ -1,4 +1,4 @@
-#include "burst/raw_mf.h"
+#include "burst/burst.h"
 
 #include <algorithm>
 #include <utility>
@@ -7,6 +7,8 @@
 #include "burst/normalise.h"
 
 namespace nyxe {
+
+using namespace burst;
 
 namespace {
 
@@ -56,26 +58,26 @@ bool MF_Impl::usable() const {
     });
 }
 
-std::vector<BurstFrame> MF_Impl::normalise() const {
+std::vector<Frame> MF_Impl::normalise() const {
     const _tag_RAWImage& first = frames_[0];
     Normalisation how{first.depth, {}, {}, first.luxIndex >= kVeryDark ? 5 : 6};
     for (std::size_t i = 0; i < 4; ++i) how.black[i] = static_cast<int>(first.black_level[i]) << (14 - first.depth);
     how.gain.fill(first.ispGain * kWhite / static_cast<float>(std::max(kWhite - how.black[0], 1)));
-    std::vector<BurstFrame> burst;
+    std::vector<Frame> frames;
     for (const _tag_RAWImage& frame : frames_) {
         cv::Mat luminance(frame.height / 2, frame.width / 2, CV_16SC1);
-        normalise_frame(frame.view(), view_of<const std::uint16_t>(gain_map_), how, view_of<std::int16_t>(luminance));
-        burst.push_back({signed_view(frame).part(0, 0, width_, height_), luminance({0, 0, width_ / 2, height_ / 2})});
+        burst::normalise(frame.view(), view_of<const std::uint16_t>(gain_map_), how, view_of<std::int16_t>(luminance));
+        frames.push_back({signed_view(frame).part(0, 0, width_, height_), luminance({0, 0, width_ / 2, height_ / 2})});
     }
-    return burst;
+    return frames;
 }
 
 int MF_Impl::run() {
     if (!usable()) return KEL_NYXE_ERR_INVALID_PARAM;
     if (settings_.cancelled && settings_.cancelled()) return KEL_NYXE_ERR_CANCELLED;
-    const BurstSettings burst{noise_model(frames_[0], settings_.csvar), settings_.tile_size, BlendDomain::kPixels,
-                              settings_.cancelled};
-    if (!merge_burst(normalise(), burst)) return KEL_NYXE_ERR_CANCELLED;
+    const Settings settings{noise_model(frames_[0], settings_.csvar), settings_.tile_size, BlendDomain::kPixels,
+                            settings_.cancelled};
+    if (!merge(normalise(), settings)) return KEL_NYXE_ERR_CANCELLED;
     // What whole blocks do not cover is left as the first frame alone shows it.
     const View<std::int16_t> merged = signed_view(frames_[0]);
     raise_to_black(merged.part(width_, 0, merged.width() - width_, height_));
