@@ -6,7 +6,7 @@
 
 #include "base/view.h"
 
-namespace nyxe {
+namespace nyxe::kinetta {
 
 // Square by square, so that neither the rows read nor the columns written leave the cache in between.
 template <class T, class Place> void move_samples(View<const T> source, View<T> target, Place&& place) {
@@ -40,4 +40,4 @@ template <class T> void turn(std::int64_t angle, View<const T> source, View<T> t
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::kinetta

@@ -91,9 +91,9 @@ struct Colours {
 };
 
 template <class Pixel> void turn_image(std::uint32_t angle, const OvlxImage& source, const OvlxImage& target) {
-    turn<Pixel>(angle,
-                {reinterpret_cast<const Pixel*>(source.planes[0]), source.width, source.height, source.pitches[0]},
-                {reinterpret_cast<Pixel*>(target.planes[0]), target.width, target.height, target.pitches[0]});
+    kinetta::turn<Pixel>(
+        angle, {reinterpret_cast<const Pixel*>(source.planes[0]), source.width, source.height, source.pitches[0]},
+        {reinterpret_cast<Pixel*>(target.planes[0]), target.width, target.height, target.pitches[0]});
 }
 
 std::int32_t prepare_plane(const OvlxImage& crop, Size upright, std::uint32_t angle, const OvlxImage& prepared,

@@ -82,7 +82,7 @@ cv::Mat brighten(const cv::Mat& picture) {
 cv::Mat rotate_mask(const cv::Mat& mask, int angle) {
     if (angle != 90 && angle != 180 && angle != 270) return mask;
     cv::Mat turned(angle == 180 ? mask.size() : cv::Size(mask.rows, mask.cols), CV_8UC1);
-    turn(360 - angle, view_of<const std::uint8_t>(mask), view_of<std::uint8_t>(turned));
+    kinetta::turn(360 - angle, view_of<const std::uint8_t>(mask), view_of<std::uint8_t>(turned));
     return turned;
 }
 
