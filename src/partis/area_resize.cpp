@@ -6,7 +6,7 @@
 
 #include "base/convert.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 namespace {
 
@@ -159,4 +159,4 @@ void PARTIS_ResizeArea(const std::uint8_t* source, std::ptrdiff_t source_step, i
     resize({source, source_step}, {target, target_step}, columns, rows);
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -4,10 +4,10 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::partis {
 
 // Steps are the bytes from row to row. All sizes are at least 1.
 void PARTIS_ResizeArea(const std::uint8_t* source, std::ptrdiff_t source_step, int source_width, int source_height,
                        std::uint8_t* target, std::ptrdiff_t target_step, int target_width, int target_height);
 
-} // namespace nyxe
+} // namespace nyxe::partis

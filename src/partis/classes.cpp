@@ -6,7 +6,7 @@
 #include "partis/scores.h"
 #include "partis/state.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 namespace {
 
@@ -86,4 +86,4 @@ void PARTIS_PersonRegionPlane(const PARTIS_Engine& engine, float* scores, std::u
             if (!kept[static_cast<std::size_t>(found.labels.at<int>(y, x))]) people.at<std::uint8_t>(y, x) = 0;
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

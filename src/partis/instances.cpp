@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace nyxe {
+namespace nyxe::partis {
 
 namespace {
 
@@ -92,4 +92,4 @@ std::vector<std::size_t> PARTIS_SelectInstances(const PARTIS_TensorDesc& grid, c
     return cells;
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -6,7 +6,7 @@
 #include "base/buffer.h"
 #include "nyxe/nyxe.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 // Inside the module, memory that runs out is an exception; the module's functions turn it into their code.
 template <class T> Buffer<T> take(std::size_t count, void* memory_manager) {
@@ -29,4 +29,4 @@ template <class Work> std::int32_t within_memory(Work&& work) {
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

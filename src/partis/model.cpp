@@ -16,7 +16,7 @@ extern const std::uint8_t partis_portrait_gpu_weights[];
 extern const std::uint8_t partis_portrait_gpu_weights_end[];
 }
 
-namespace nyxe {
+namespace nyxe::partis {
 
 namespace {
 
@@ -48,4 +48,4 @@ PARTIS_ModelDesc PARTIS_FindModel(std::int32_t model_id) {
     return model_id == kPartisPortraitModel ? PARTIS_ModelDesc23() : PARTIS_ModelDesc();
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

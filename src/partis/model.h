@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-namespace nyxe {
+namespace nyxe::partis {
 
 struct PARTIS_TensorDesc {
     static constexpr int kMostChannels = 5; // a picture and two masks
@@ -22,6 +22,9 @@ struct PARTIS_TensorDesc {
     std::size_t pixels() const { return std::size_t{height} * width; }
     std::size_t size() const { return pixels() * channels; }
 };
+
+inline int width_of(const PARTIS_TensorDesc& tensor) { return static_cast<int>(tensor.width); }
+inline int height_of(const PARTIS_TensorDesc& tensor) { return static_cast<int>(tensor.height); }
 
 // A network in memory, or in two files under "data/" of the working directory.
 struct PARTIS_NetDesc {
@@ -43,4 +46,4 @@ struct PARTIS_ModelDesc {
 // Without networks for a model that the library does not contain.
 PARTIS_ModelDesc PARTIS_FindModel(std::int32_t model_id);
 
-} // namespace nyxe
+} // namespace nyxe::partis

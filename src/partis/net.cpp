@@ -9,7 +9,7 @@
 #include "base/convert.h"
 #include "partis/memory.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 namespace {
 
@@ -139,4 +139,4 @@ std::int32_t PARTIS_Net::RunOnce(std::span<const std::uint8_t* const> inputs, st
 
 std::int32_t PARTIS_Net::Release() { return static_cast<std::int32_t>(net_.release()); }
 
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -5,7 +5,7 @@
 #include "engine/owned_net.h"
 #include "partis/model.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 class PARTIS_Net {
 public:
@@ -42,4 +42,4 @@ private:
     bool onGpu_ = false;
 };
 
-} // namespace nyxe
+} // namespace nyxe::partis

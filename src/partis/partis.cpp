@@ -11,6 +11,8 @@
 
 namespace nyxe {
 
+using namespace partis;
+
 namespace {
 
 struct IdRange {

@@ -8,7 +8,7 @@
 #include "partis/rectangles.h"
 #include "partis/state.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 namespace {
 
@@ -170,4 +170,4 @@ std::int32_t PARTIS_PrepareInput(const PARTIS_Engine& engine, const OvlxImage& s
     return result;
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -5,7 +5,7 @@
 
 #include "base/convert.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 namespace {
 
@@ -77,4 +77,4 @@ std::vector<__tag_rect> PARTIS_MergeRects(const std::vector<__tag_rect>& rects) 
     return merged;
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -6,7 +6,7 @@
 
 #include "nyxe/nyxe.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 inline std::int32_t width_of(const __tag_rect& rect) { return rect.right - rect.left + 1; }
 inline std::int32_t height_of(const __tag_rect& rect) { return rect.bottom - rect.top + 1; }
@@ -27,4 +27,4 @@ std::vector<__tag_rect> PARTIS_ExpandRects(const std::vector<__tag_rect>& rects,
 // Joins those that touch, until none do.
 std::vector<__tag_rect> PARTIS_MergeRects(const std::vector<__tag_rect>& rects);
 
-} // namespace nyxe
+} // namespace nyxe::partis

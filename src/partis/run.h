@@ -6,7 +6,7 @@
 
 #include "partis/state.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 // One network, from the prepared picture to class scores.
 std::int32_t PARTIS_RunStep(PARTIS_Engine& engine, const std::uint8_t* prepared, float* scores);
@@ -22,4 +22,4 @@ Buffer<std::uint8_t> join(const std::uint8_t* picture, std::size_t channels,
 std::int32_t run_with_masks(PARTIS_Net& net, const std::uint8_t* picture,
                             std::initializer_list<const std::uint8_t*> masks, float* scores);
 
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -4,7 +4,7 @@
 #include "partis/run.h"
 #include "partis/scores.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 namespace {
 
@@ -110,4 +110,4 @@ std::int32_t PARTIS_RunStep(PARTIS_Engine& engine, const std::uint8_t* prepared,
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

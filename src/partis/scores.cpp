@@ -8,7 +8,7 @@
 #include "partis/partis.h"
 #include "partis/state.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 std::uint8_t score_to_byte(float score) { return truncate<std::uint8_t>(255.0 / (1.0f + std::exp(-score))); }
 
@@ -90,4 +90,4 @@ std::int32_t PARTIS_SmoothMask(PARTIS_Engine& engine, std::uint8_t* mask) {
     return 0;
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

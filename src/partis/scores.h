@@ -7,8 +7,10 @@
 #include "base/convert.h"
 
 namespace nyxe {
-
 struct PARTIS_Engine;
+}
+
+namespace nyxe::partis {
 
 inline std::uint8_t probability_to_byte(float probability) { return truncate<std::uint8_t>(probability * 255.0f); }
 std::uint8_t score_to_byte(float score); // by the sigmoid
@@ -33,4 +35,4 @@ void PARTIS_WinnerClassPlanes(const PARTIS_Engine& engine, float* scores, std::u
 // People, but only those who hold the middle of a large region of class 3.
 void PARTIS_PersonRegionPlane(const PARTIS_Engine& engine, float* scores, std::uint8_t* mask);
 
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -10,8 +10,8 @@
 
 namespace nyxe {
 
-struct PARTIS_Engine : PARTIS_ModelDesc {
-    PARTIS_Engine(void* memory_manager, std::int32_t id, PARTIS_ModelDesc model);
+struct PARTIS_Engine : partis::PARTIS_ModelDesc {
+    PARTIS_Engine(void* memory_manager, std::int32_t id, partis::PARTIS_ModelDesc model);
 
     std::size_t input_pixels() const { return std::size_t{inputHeight} * inputWidth; }
     std::size_t output_pixels() const { return std::size_t{outputHeight} * outputWidth; }
@@ -21,7 +21,7 @@ struct PARTIS_Engine : PARTIS_ModelDesc {
 
     std::int32_t modelId;
     void* memMgr;
-    std::vector<std::unique_ptr<PARTIS_Net>> nets;
+    std::vector<std::unique_ptr<partis::PARTIS_Net>> nets;
 
     // Masks that go into the network beside the picture. The first carries a result to the next picture.
     Buffer<std::uint8_t> maskA, maskB, maskImage;

@@ -3,7 +3,7 @@
 #include "kinetta/images.h"
 #include "partis/memory.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 void PARTIS_MakeTrimap(View<const std::uint8_t> mask, View<std::uint8_t> trimap, const TrimapLimits& limits) {
     const int width = mask.width();
@@ -21,4 +21,4 @@ void PARTIS_MakeTrimap(View<const std::uint8_t> mask, View<std::uint8_t> trimap,
     for (std::size_t i = 0; i < pixels; ++i) trimap.data()[i] = core[i] != 0 ? 255 : band[i] != 0 ? kUnsure : 0;
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -5,7 +5,7 @@
 
 #include "base/view.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 // What lies above `high` surely is somebody, and what is not above `low` nobody. The doubt then grows by `erode` pixels
 // into people and by `dilate` pixels out of them.
@@ -18,4 +18,4 @@ void PARTIS_MakeTrimap(View<const std::uint8_t> mask, View<std::uint8_t> trimap,
 
 inline constexpr std::uint8_t kUnsure = 127;
 
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -9,15 +9,12 @@
 #include "partis/scores.h"
 #include "partis/trimap.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 
 namespace {
 
 using Plane = View<std::uint8_t>;
 using ConstPlane = View<const std::uint8_t>;
-
-int width_of(const PARTIS_TensorDesc& tensor) { return static_cast<int>(tensor.width); }
-int height_of(const PARTIS_TensorDesc& tensor) { return static_cast<int>(tensor.height); }
 
 std::int32_t resize_plane(ConstPlane source, Plane target, void* memory_manager) {
     const std::int32_t work_size = 10 * target.width();
@@ -28,7 +25,7 @@ std::int32_t resize_plane(ConstPlane source, Plane target, void* memory_manager)
 }
 
 ConstPlane part(const ConstPlane& plane, const __tag_rect& box) {
-    return plane.part(box.left, box.top, nyxe::width_of(box), nyxe::height_of(box));
+    return plane.part(box.left, box.top, width_of(box), height_of(box));
 }
 
 class TwoStages {
@@ -63,8 +60,8 @@ public:
             PARTIS_AlignRect(height_, width_, box);
         }
         const auto fine_bytes = take<std::uint8_t>(
-            static_cast<std::size_t>(nyxe::width_of(box)) * static_cast<std::size_t>(nyxe::height_of(box)), nullptr);
-        const Plane fine = fine_bytes.plane(nyxe::width_of(box), nyxe::height_of(box));
+            static_cast<std::size_t>(width_of(box)) * static_cast<std::size_t>(height_of(box)), nullptr);
+        const Plane fine = fine_bytes.plane(width_of(box), height_of(box));
         result = refine(trimap, box, fine);
         if (result != 0) return result;
         if (by_person) {
@@ -127,8 +124,8 @@ private:
         if (engine_.modelType == 10) { // the wider the people, the wider the doubt
             __tag_rect box;
             PARTIS_MaskBounds(coarse.data(), coarse.height(), coarse.width(), box);
-            const double share = std::min(static_cast<double>(nyxe::width_of(box)) / coarse.width(),
-                                          static_cast<double>(nyxe::height_of(box)) / coarse.height());
+            const double share = std::min(static_cast<double>(width_of(box)) / coarse.width(),
+                                          static_cast<double>(height_of(box)) / coarse.height());
             return {247, 55, std::max(2, static_cast<int>(5 * share)), std::max(2, static_cast<int>(6 * share))};
         }
         switch (engine_.modelId) {
@@ -149,8 +146,8 @@ private:
         std::int32_t result = resize_plane(part(trimap, box), doubt.plane(width, height), engine_.memMgr);
         if (result != 0) return result;
         const auto picture = take<std::uint8_t>(3 * input.pixels(), nullptr);
-        PARTIS_ResizeArea(prepared_ + 3 * (std::ptrdiff_t{width_} * box.top + box.left), 3 * width_,
-                          nyxe::width_of(box), nyxe::height_of(box), picture.data(), 3 * width, width, height);
+        PARTIS_ResizeArea(prepared_ + 3 * (std::ptrdiff_t{width_} * box.top + box.left), 3 * width_, width_of(box),
+                          height_of(box), picture.data(), 3 * width, width, height);
         const auto scores = take<float>(input.pixels(), nullptr);
         if (net.inputs().size() == 1 || feeds_back_) {
             result = run_with_masks(net, picture.data(), {doubt.data()}, scores.data());
@@ -187,7 +184,7 @@ private:
             PARTIS_AlignRect(height_, width_, rect);
             rect = {std::max(rect.left, box.left), std::max(rect.top, box.top), std::min(rect.right, box.right),
                     std::min(rect.bottom, box.bottom)};
-            const int fade = static_cast<int>(kFade * std::min(nyxe::width_of(rect), nyxe::height_of(rect)));
+            const int fade = static_cast<int>(kFade * std::min(width_of(rect), height_of(rect)));
             for (int y = rect.top; y <= rect.bottom; ++y)
                 for (int x = rect.left; x <= rect.right; ++x) {
                     int distance = fade;
@@ -266,4 +263,4 @@ std::int32_t PARTIS_RunModelType9to15(PARTIS_Engine& engine, const std::uint8_t*
     return TwoStages(engine, prepared, mask).run();
 }
 
-} // namespace nyxe
+} // namespace nyxe::partis

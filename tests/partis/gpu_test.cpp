@@ -8,7 +8,7 @@
 #include "partis/net.h"
 #include "partis/partis.h"
 
-namespace nyxe {
+namespace nyxe::partis {
 namespace {
 
 class GpuNet : public ::testing::Test {
@@ -69,4 +69,4 @@ TEST_F(GpuNet, GivesWayToTheProcessorWheneverTheGpuFails) {
 }
 
 } // namespace
-} // namespace nyxe
+} // namespace nyxe::partis

@@ -16,6 +16,7 @@
 #include "partis/trimap.h"
 
 using namespace nyxe;
+using namespace nyxe::partis;
 using nyxe::testing::turned;
 
 namespace {

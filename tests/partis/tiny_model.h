@@ -25,7 +25,7 @@ public:
     TinyModel& net(const std::vector<Picture>& inputs, const std::vector<Mix>& outputs) {
         NetWriter writer;
         std::vector<std::uint32_t> tensors;
-        PARTIS_NetDesc description;
+        partis::PARTIS_NetDesc description;
         for (const Picture& input : inputs) {
             tensors.push_back(writer.input({{1, input.channels, input.side, input.side, 1}}));
             description.inputs.push_back(form(input));
@@ -56,7 +56,7 @@ public:
         return *this;
     }
 
-    PARTIS_NetDesc& last() { return description_.netDescs.back(); }
+    partis::PARTIS_NetDesc& last() { return description_.netDescs.back(); }
 
     std::unique_ptr<PARTIS_Engine> start(std::uint32_t type, std::int32_t id, std::uint32_t side,
                                          std::uint32_t classes) {
@@ -70,8 +70,8 @@ public:
     }
 
 private:
-    static PARTIS_TensorDesc form(const Picture& picture) {
-        PARTIS_TensorDesc tensor;
+    static partis::PARTIS_TensorDesc form(const Picture& picture) {
+        partis::PARTIS_TensorDesc tensor;
         tensor.width = tensor.height = picture.side;
         tensor.channels = picture.channels;
         std::fill(std::begin(tensor.scale), std::end(tensor.scale), 255.0f);
@@ -79,7 +79,7 @@ private:
     }
 
     std::vector<std::unique_ptr<Model>> models_;
-    PARTIS_ModelDesc description_;
+    partis::PARTIS_ModelDesc description_;
 };
 
 } // namespace nyxe::testing
