@@ -15,6 +15,7 @@ enum KelN_Result : std::uint32_t {
     kNetSelection = 8,    // the selection of inputs and outputs exceeded its work space
     kNetNoGpu = 9,        // the OpenCL device could not be initialised
     kNetNoDsp = 44,       // the signal processor's library could not be opened
+    kNetNoVpu = 100,      // the VPU is missing, or did not do its work
     kNetUnsupported = 101 // what an operator, a runner or an image does not do
 };
 

@@ -78,6 +78,7 @@ KelN_Device* qubo_find_device(std::uint32_t type);
 
 const KelN_RunnerOps& cpu_runner();
 const KelN_RunnerOps& opencl_runner();
+const KelN_RunnerOps& vpu_runner();
 extern KelN_Device kCpuDevice, kOpenClDevice;
 
 // Runs one layer of a net that is set up.

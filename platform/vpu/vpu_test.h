@@ -1,0 +1,11 @@
+// What tests may ask of the VPU's stand-in.
+#pragma once
+
+#include "fault.h"
+
+namespace platform {
+
+Fault& vpu_fault(); // strikes every call that can fail; a wait that fails does so after the algorithm has run
+long live_vpu_objects();
+
+} // namespace platform

@@ -1,0 +1,136 @@
+// The VPU runner and its memory: failures of the phone's libraries, what the VPU cannot see, and the caches.
+#include "engine/vpu/vpu_net.h"
+
+#include <cmath>
+
+#include "engine/core/runner.h"
+#include "engine/one_layer.h"
+#include "ion_mtk/ion_mtk_test.h"
+
+namespace nyxe::testing {
+namespace {
+
+constexpr Shape kShape{1, 2, 6, 5, 1};
+
+// Every input without its negative values.
+Model positive_parts(int inputs = 1) {
+    NetWriter writer;
+    for (int i = 0; i < inputs; ++i) {
+        const std::uint32_t from = writer.input({kShape});
+        const std::uint32_t to = writer.tensor();
+        writer.layer(KelN_OpType::ReLU, {&from, 1}, {&to, 1});
+        writer.output(to);
+    }
+    return for_vpu(writer.finish());
+}
+
+std::vector<float> wave() {
+    std::vector<float> values(2 * 6 * 5);
+    for (std::size_t i = 0; i < values.size(); ++i) values[i] = std::sin(static_cast<float>(i));
+    return values;
+}
+
+TEST_F(VpuTest, EveryFailureGetsACodeAndLeavesNothing) {
+    const Model model = positive_parts();
+    std::vector<std::vector<float>> out{std::vector<float>(wave().size())};
+    for (platform::Fault* fault : {&platform::vpu_fault(), &platform::ion_fault()}) {
+        bool all_tried = false;
+        for (int call = 1; !all_tried; ++call) {
+            fault->arm(call);
+            {
+                VpuNet net(model);
+                if (net.result == kNetOk) net.run(kShape, wave(), out);
+                all_tried = fault->pending();
+                EXPECT_EQ(net.result == kNetOk, all_tried) << "call " << call;
+                fault->arm(0);
+                if (net.get() != nullptr) {
+                    net.run(kShape, wave(), out);
+                    EXPECT_EQ(net.result, kNetOk) << "after call " << call;
+                }
+            }
+            expect_nothing_left("after call " + std::to_string(call));
+        }
+    }
+}
+
+TEST_F(VpuTest, RefusesWhatTheVpuCannotSee) {
+    const std::vector<float> in = wave();
+    std::vector<float> out(in.size());
+    VpuNet net(positive_parts());
+    ASSERT_EQ(net.result, kNetOk);
+    const SharedMemory input = shared(in.size() * sizeof(float), in.data());
+    qubo_set_input_data(net.get(), 0, input.get());
+    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetNotLoaded) << "no output";
+    qubo_set_output_data(net.get(), 0, out.data());
+    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetNotLoaded) << "an output on the heap";
+
+    EXPECT_EQ(LoadedNet(positive_parts()).create(), kNetNoVpu) << "a net on the heap";
+
+    VpuNet wide(positive_parts(9));
+    ASSERT_EQ(wide.result, kNetOk);
+    EXPECT_EQ(qubo_net_run(wide.get(), 0), kNetNoVpu) << "nine inputs";
+}
+
+TEST_F(VpuTest, AnswersAsOtherRunnersDo) {
+    VpuNet net(positive_parts());
+    ASSERT_EQ(net.result, kNetOk);
+    const KelN_RunnerOps& runner = *net.get()->runner;
+    EXPECT_EQ(runner.get_output_scale(*net.get(), 5), 1.f);
+    EXPECT_EQ(runner.get_input_shape(*net.get(), 0, nullptr, 0), 4u);
+    EXPECT_EQ(runner.get_output_shape(*net.get(), 0, nullptr, 0), 0u) << "which only the VPU knows";
+    EXPECT_EQ(qubo_query_model(net.get(), kRunnerWorkspace), net.get()->workspace_size);
+    EXPECT_EQ(qubo_query_model(net.get(), 0x80000003), 0u);
+}
+
+// On a phone, a buffer that is missing here holds what it held before, now and then.
+TEST_F(VpuTest, CachesLetGoOfEveryBuffer) {
+    VpuNet net(positive_parts());
+    ASSERT_EQ(net.result, kNetOk);
+    const std::vector<float> in = wave();
+    const SharedMemory input = shared(in.size() * sizeof(float), in.data());
+    const SharedMemory output = shared(in.size() * sizeof(float));
+    qubo_set_input_data(net.get(), 0, input.get());
+    qubo_set_output_data(net.get(), 0, output.get());
+    platform::take_ion_syncs();
+    ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+    const std::vector<IonCacheRequest> syncs = platform::take_ion_syncs();
+    const auto asked = [&](const void* address, IonCacheSync sync) {
+        return std::any_of(syncs.begin(), syncs.end(), [&](const IonCacheRequest& request) {
+            return request.address == reinterpret_cast<std::uint64_t>(address) && request.sync == sync &&
+                   request.bytes == KelN_Vpu_IonSize(address);
+        });
+    };
+    for (const void* read : {static_cast<const void*>(net.get()), static_cast<const void*>(net.get()->weights + 8),
+                             static_cast<const void*>(input.get())})
+        EXPECT_TRUE(asked(read, kIonFlush));
+    EXPECT_TRUE(asked(output.get(), kIonInvalidate));
+    EXPECT_EQ(std::count_if(syncs.begin(), syncs.end(), [](const auto& one) { return one.sync == kIonFlush; }), 5)
+        << "with the workspace and the record of the run";
+}
+
+TEST_F(VpuTest, MemoryIsKnownByItsAddressUntilItIsFreed) {
+    std::vector<SharedMemory> all;
+    while (SharedMemory next = shared(100)) all.push_back(std::move(next));
+    EXPECT_EQ(all.size(), 500u);
+    std::uint8_t* first = all.front().get();
+    EXPECT_EQ(KelN_Vpu_IonSize(first), 100u);
+    EXPECT_GT(KelN_Vpu_IonShareFd(first), 0u);
+    EXPECT_EQ(KelN_Vpu_IonSize(first + 1), 0u);
+    all.erase(all.begin());
+    EXPECT_EQ(KelN_Vpu_IonShareFd(first), 0u);
+    KelN_Vpu_IonFree(first); // again
+    EXPECT_NE(shared(100), nullptr);
+}
+
+// Another process, because the libraries are looked for once.
+TEST_F(VpuTest, PhonesWithoutAVpuGetACode) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto try_it = [] {
+        std::filesystem::current_path("/");
+        std::exit(LoadedNet(positive_parts()).create() == kNetNoVpu && shared(100) == nullptr ? 0 : 1);
+    };
+    EXPECT_EXIT(try_it(), ::testing::ExitedWithCode(0), "");
+}
+
+} // namespace
+} // namespace nyxe::testing

@@ -1,0 +1,55 @@
+// The library's networks give on the VPU what they give on the processor, the denoiser's also with pictures smaller
+// than planned.
+#include "engine/vpu/vpu_net.h"
+
+#include <cmath>
+#include <fstream>
+
+#include "netpack/denoiser_exporter.h"
+#include "netrun/net_run.h"
+#include "quietnet/networks.h"
+
+namespace nyxe::tools {
+namespace {
+
+using testing::VpuNet;
+using testing::VpuTest;
+
+Array picture(std::int64_t channels, std::int64_t side) {
+    Array values{{1, channels, side, side}, onnx::TensorProto::FLOAT, {}};
+    for (int i = 0; i < channels * side * side; ++i) values.values.push_back(0.4 + 0.3 * std::sin(i * 0.37));
+    return values;
+}
+
+void compare(const onnx::ModelProto& model, const std::vector<Array>& pictures) {
+    const PackedNet packed = pack(Graph(model, {}), {});
+    NetRun judge(packed);
+    VpuNet net(testing::for_vpu(packed.model));
+    ASSERT_EQ(net.result, kNetOk);
+    for (const Array& input : pictures) {
+        judge.set_input(0, input);
+        judge.run();
+        std::vector<std::vector<float>> expected, outputs;
+        for (std::size_t i = 0; i < packed.outputs.size(); ++i) {
+            expected.push_back(judge.output(i).floats());
+            outputs.emplace_back(expected.back().size());
+        }
+        net.run(form_of(input.dims).shape, input.floats(), outputs);
+        ASSERT_EQ(net.result, kNetOk);
+        EXPECT_TRUE(outputs == expected);
+    }
+}
+
+TEST_F(VpuTest, DenoisesAsTheProcessorDoes) {
+    compare(DenoiserExporter(quietnet_network(11), 64).model(), {picture(4, 64), picture(4, 48), picture(4, 64)});
+}
+
+TEST_F(VpuTest, FindsPeopleAsTheProcessorDoes) {
+    onnx::ModelProto model;
+    std::ifstream in(NETWORKS "/portrait.onnx", std::ios::binary);
+    ASSERT_TRUE(model.ParseFromIstream(&in));
+    compare(model, {picture(3, 320)});
+}
+
+} // namespace
+} // namespace nyxe::tools
