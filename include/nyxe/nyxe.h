@@ -30,7 +30,7 @@ enum {
     KEL_NYXE_OK = 0,
     KEL_NYXE_ERR_INVALID_PARAM = 2, /* a null pointer, a wrong size, format, index or state */
     KEL_NYXE_ERR_NO_MEMORY = 4,
-    KEL_NYXE_ERR_NOT_READY = 5,    /* no context, or the engine is not started */
+    KEL_NYXE_ERR_NOT_READY = 5,    /* no context, the engine is not started, or another call is at work */
     KEL_NYXE_ERR_CANCELLED = 6,    /* the progress callback asked to stop */
     KEL_NYXE_MERGED_NOT_FUSED = 14 /* a good picture: the merged frame, without the darker exposures */
 };
@@ -88,13 +88,13 @@ typedef struct _tag_RAWFrameInfo {
     uint32_t kept[4];
     uint32_t blackLevel[4]; /* 0: the default of the pixel format */
     float wbGain[4];
-    float shutter;
-    float sensorGain;
-    float ispGain;
-    float totalGain; /* computed by the library */
-    uint32_t luxIndex;
+    float shutter;     /* exposure time, in one unit for all frames: their ratios count */
+    float sensorGain;  /* 1 for none, as every gain here */
+    float ispGain;     /* digital gain, still to be applied */
+    float totalGain;   /* computed by the library */
+    uint32_t luxIndex; /* of the exposure control: higher in the dark, around 420 in a street at night */
     uint32_t expIndex;
-    float adrc_gain;
+    float adrc_gain;    /* by which the exposure was cut to save highlights, still to be applied */
     int64_t bEnableLSC; /* non-zero: lscTable holds measured gains */
     int32_t nLscChannelLength[4];
     float lscTable[4][KEL_NYXE_LSC_POINTS]; /* R, Gr, Gb, B; 17 x 13 gains, row after row */
@@ -130,7 +130,8 @@ NYXE_API int32_t KEL_NYXE_AddOneInputInfo(void* handle, const _tag_RAWFrameInfo*
  * Runs the capture and writes the output frame and its valid rectangle. The input frames serve as working
  * memory and hold no picture afterwards. Each needs memory of its own; the output may take the place of one.
  * When a callback is given, `parameter` must be null or point to at least three 64-bit words; the third may
- * hold the address of an int32_t that receives the reference index.
+ * hold the address of an int32_t that receives the reference index: 2 plus the frame's place in the burst of the
+ * brightest exposure.
  */
 NYXE_API int32_t KEL_NYXE_Process(void* handle, const KEL_NYXE_Faces* faces, const _tag_RAWInputList* output,
                                   const void* user_data, int32_t scene_mode, __tag_rect* rect,

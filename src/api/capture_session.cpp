@@ -5,6 +5,8 @@
 #include <new>
 #include <utility>
 
+#include <malloc.h>
+
 #include "api/frame_record.h"
 #include "api/input_check.h"
 #include "api/plane_copy.h"
@@ -15,6 +17,15 @@
 namespace nyxe {
 
 namespace {
+
+// Heaps keep large blocks that were freed, and a camera has other uses for them.
+void return_free_memory() {
+#if defined(M_PURGE)
+    mallopt(M_PURGE, 0);
+#else
+    malloc_trim(0);
+#endif
+}
 
 bool copy_samples(InputFrame& frame) {
     frame.copy = RpcBuffer(tight_bytes(frame.image));
@@ -75,8 +86,9 @@ int CaptureSession::pre_process() {
 int CaptureSession::post_process() {
     constexpr int kNotStarted = 1;
     const int result = engine_ != nullptr ? Duskmerge_Uninit(memory_.manager(), engine_) : kNotStarted;
-    engine_ = nullptr;
+    const bool had_engine = std::exchange(engine_, nullptr) != nullptr;
     memory_.close_manager();
+    if (had_engine) return_free_memory();
     return result;
 }
 
