@@ -153,8 +153,10 @@ std::uint32_t qubo_create_net(KelN_Net** out, void* image, std::uint32_t image_s
         start += skip;
         usable -= std::min(usable, skip);
     }
-    if (net.workspace_size != 0 && workspace == nullptr) return kNetInvalid;
-    if (net.workspace_size > usable) return kNetMismatch;
+    if (net.runner_type != kRunnerDsp) { // which works in memory of its own
+        if (net.workspace_size != 0 && workspace == nullptr) return kNetInvalid;
+        if (net.workspace_size > usable) return kNetMismatch;
+    }
     if (net.runner_type == kRunnerOpenCl && workspace != nullptr) std::memset(workspace, 0, workspace_size);
     return create(out, blobs, start, [&](const KelN_RunnerOps& runner, KelN_Net& ready) {
         return runner.create(out, ready, {workspace, workspace_size, options});

@@ -64,7 +64,9 @@ public:
     explicit LoadedNet(const Model& model)
         : image_(copy(model.image)), weights_(copy(model.weights)), image_size_(model.image.size()),
           weights_size_(model.weights.size()), workspace_size_(qubo_query_model(model.image.data(), kWorkspaceSize)),
-          workspace_(block(workspace_size_)) {}
+          // The signal processor has its own.
+          workspace_(qubo_query_model(model.image.data(), kRunnerType) != kRunnerDsp ? block(workspace_size_)
+                                                                                     : nullptr) {}
     ~LoadedNet() { release(); }
     LoadedNet(const LoadedNet&) = delete;
 

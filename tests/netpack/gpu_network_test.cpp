@@ -6,20 +6,12 @@
 #include <fstream>
 
 #include "netpack/denoiser_exporter.h"
+#include "netpack/soft_light.h"
 #include "netrun/net_run.h"
 #include "quietnet/networks.h"
 
 namespace nyxe::tools {
 namespace {
-
-// A soft light with noise.
-Array picture(std::int64_t channels, std::int64_t side) {
-    Array values{{1, channels, side, side}, onnx::TensorProto::FLOAT, {}};
-    for (std::uint32_t i = 0; i < channels * side * side; ++i)
-        values.values.push_back(0.3 + 0.2 * std::sin(static_cast<double>(i % side) * 0.1) +
-                                (i * 2654435761u >> 20) / 40960.0);
-    return values;
-}
 
 std::vector<double> run(NetRun& net, const Array& input) {
     net.set_input(0, input);

@@ -22,6 +22,10 @@ public:
     explicit ImageCheck(KelN_Net& net) : net_(net) {}
 
     bool passes() {
+        // The signal processor's library checks the layers that it runs. Here only the net's ends are read.
+        if (net_.runner_type == kRunnerDsp)
+            return header() && free_ranges() && end(net_.inputs, KelN_OpType::Input) &&
+                   end(net_.outputs, KelN_OpType::Output);
         // What follows the first `apart` reads the lists again, so nothing may have changed them by overlapping them.
         return header() && free_ranges() && layer_lists() && tensors() && layers() && planner() && apart() && order() &&
                extension_fields() && workspace_list() && apart();
@@ -42,6 +46,23 @@ private:
     bool array(const KelN_U32Array& list) {
         if (list.count > list.capacity || list.capacity > kMostLayers) return false;
         return list.capacity == 0 || object(list.values, std::uint64_t{list.capacity} * 4, 4);
+    }
+
+    // Nothing may change here: resolving a class writes.
+    bool end(const KelN_U32Array& list, KelN_OpType type) {
+        if (!array(list)) return false;
+        for (std::uint32_t i = 0; i < list.count; ++i) {
+            const std::uint32_t offset = net_.element(list, i);
+            if (!object(offset, sizeof(KelN_Layer))) return false;
+            const KelN_Layer& layer = net_.at<KelN_Layer>(offset);
+            std::uint32_t class_word = layer.class_word;
+            const KelN_LayerClass* record = qubo_find_class(class_word).layer;
+            if (record == nullptr || record->type != type || !object(offset, record->object_size)) return false;
+            if (type == KelN_OpType::Output &&
+                (layer.inputs.count != 1 || !object(layer.inputs.first, sizeof(KelN_Tensor))))
+                return false;
+        }
+        return true;
     }
 
     // One layer writes each tensor, before others read it. So shapes stay as they were inferred.

@@ -21,15 +21,6 @@ void change(KelN_Net& net, std::uint32_t layer, Value KelN_IOLayer::*member, Val
     stored = value;
 }
 
-// The first value below 1 ends the list.
-void change_extents(KelN_Net& net, std::uint32_t* stored, std::uint32_t count, const std::uint32_t* values,
-                    std::uint32_t changed) {
-    for (std::uint32_t i = 0; i < count && static_cast<std::int32_t>(values[i]) >= 1; ++i) {
-        if (stored[i] != values[i]) net.flags |= changed;
-        stored[i] = values[i];
-    }
-}
-
 // Every tensor that a layer reads or writes must have memory for its shape.
 std::uint32_t check_memory(const LayerCall& call, const KelN_OffsetList& tensors) {
     for (std::uint32_t i = 0; i < tensors.count; ++i) {
@@ -78,11 +69,11 @@ void KelN_Net_SetData(KelN_Net& net, std::uint32_t layer, void* data, std::uint3
 }
 
 void KelN_Net_SetShape5D(KelN_Net& net, std::uint32_t layer, const std::uint32_t* shape, std::uint32_t changed) {
-    if (layer != 0) change_extents(net, net.at<KelN_IOLayer>(layer).shape, 5, shape, changed);
+    if (layer != 0 && copy_extents(net.at<KelN_IOLayer>(layer).shape, shape)) net.flags |= changed;
 }
 
 void KelN_Net_SetShape4D(KelN_Net& net, std::uint32_t layer, const std::uint32_t* alignment, std::uint32_t changed) {
-    if (layer != 0) change_extents(net, net.at<KelN_IOLayer>(layer).alignment, 4, alignment, changed);
+    if (layer != 0 && copy_extents(net.at<KelN_IOLayer>(layer).alignment, alignment)) net.flags |= changed;
 }
 
 void KelN_Net_SetDataType(KelN_Net& net, std::uint32_t layer, std::uint32_t type, std::uint32_t changed) {
@@ -104,8 +95,10 @@ KelN_Tensor* KelN_Net_GetOutputTensor(KelN_Net& net, std::uint32_t layer) {
 }
 
 std::uint32_t KelN_Net_GetInputShape(KelN_Net& net, std::uint32_t layer, std::uint32_t* shape, std::uint32_t capacity) {
-    if (layer == 0) return 0;
-    const std::uint32_t* stored = net.at<KelN_IOLayer>(layer).shape;
+    return layer != 0 ? read_shape(net.at<KelN_IOLayer>(layer).shape, shape, capacity) : 0;
+}
+
+std::uint32_t read_shape(const std::uint32_t (&stored)[5], std::uint32_t* shape, std::uint32_t capacity) {
     std::uint32_t rank = 5;
     while (rank > 1 && stored[rank - 1] < 2) --rank;
     if (shape == nullptr) return rank;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "engine/core/catalogue.h"
 #include "engine/core/runner.h"
@@ -28,6 +29,16 @@ KelN_Tensor* KelN_Net_GetOutputTensor(KelN_Net& net, std::uint32_t layer);
 std::uint32_t KelN_Net_GetInputShape(KelN_Net& net, std::uint32_t layer, std::uint32_t* shape, std::uint32_t capacity);
 std::uint32_t KelN_Net_GetOutputShape(KelN_Net& net, std::uint32_t layer, std::uint32_t* shape, std::uint32_t capacity);
 
+// The same for shapes and alignments that lie elsewhere. The first value below 1 ends what is copied; true when
+// anything changed.
+std::uint32_t read_shape(const std::uint32_t (&stored)[5], std::uint32_t* shape, std::uint32_t capacity);
+template <std::size_t kCount> bool copy_extents(std::uint32_t (&stored)[kCount], const std::uint32_t* values) {
+    bool changed = false;
+    for (std::size_t i = 0; i < kCount && static_cast<std::int32_t>(values[i]) >= 1; ++i)
+        changed |= std::exchange(stored[i], values[i]) != values[i];
+    return changed;
+}
+
 // Infers shapes and sets the environments up, if something changed since the last time.
 std::uint32_t KelN_Net_ReshapeIfDirty(KelN_Net& net);
 std::uint32_t KelN_Net_InferShapes(KelN_Net& net);
@@ -45,7 +56,7 @@ void KelN_Net_ClearIOPointers(KelN_Net& net);
 std::uint32_t KelN_Net_DeviceSync(KelN_Net& net);
 
 // Parameters that the image lists by key, and the shared record's enable bit.
-void KelN_Net_SetLayerParam(KelN_Net& net, std::uint32_t key, const void* value, std::uint32_t type);
+std::uint32_t KelN_Net_SetLayerParam(KelN_Net& net, std::uint32_t key, const void* value, std::uint32_t type);
 std::uint32_t KelN_Net_FindLayerParam(KelN_Net& net, std::uint32_t key);
 std::uint32_t KelN_Net_SetExtFlag(KelN_Net& net, std::uint32_t value);
 // Whether normalisations keep the statistics of an earlier run: the tiles of a picture should be treated alike.

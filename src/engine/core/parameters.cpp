@@ -32,10 +32,10 @@ std::uint32_t KelN_Net_FindLayerParam(KelN_Net& net, std::uint32_t key) {
     return place < 0 ? 0 : (&net.at<std::uint32_t>(more->values))[place];
 }
 
-void KelN_Net_SetLayerParam(KelN_Net& net, std::uint32_t key, const void* value, std::uint32_t type) {
+std::uint32_t KelN_Net_SetLayerParam(KelN_Net& net, std::uint32_t key, const void* value, std::uint32_t type) {
     const std::uint32_t offset = KelN_Net_FindLayerParam(net, key);
     const std::size_t size = parameter_size(type);
-    if (offset == 0 || size == 0) return;
+    if (offset == 0 || size == 0) return kNetUnsupported;
     void* stored = &net.at<std::uint8_t>(offset);
     bool same = std::memcmp(stored, value, size) == 0;
     if (type == kF32) { // 0 and -0 are equal, and no NaN equals itself
@@ -47,6 +47,7 @@ void KelN_Net_SetLayerParam(KelN_Net& net, std::uint32_t key, const void* value,
     }
     std::memcpy(stored, value, size);
     if (!same) net.flags |= kSetupNeeded;
+    return kNetOk;
 }
 
 std::uint32_t KelN_Net_SetExtFlag(KelN_Net& net, std::uint32_t value) {

@@ -6,6 +6,7 @@ const KelN_RunnerOps* qubo_find_runner(std::uint32_t type) {
     switch (type) {
     case kRunnerCpu: return &cpu_runner();
     case kRunnerOpenCl: return &opencl_runner();
+    case kRunnerDsp: return &dsp_runner();
     case kRunnerVpu: return &vpu_runner();
     default: return nullptr;
     }

@@ -45,13 +45,15 @@ struct KelN_RunnerOps {
     std::uint32_t (*get_input_shape)(KelN_Net&, std::uint32_t index, std::uint32_t* shape, std::uint32_t capacity);
     std::uint32_t (*get_output_shape)(KelN_Net&, std::uint32_t index, std::uint32_t* shape, std::uint32_t capacity);
     std::uint32_t (*query_capability)(const KelN_Net& header, std::uint32_t key);
-    void (*set_layer_param)(KelN_Net&, std::uint32_t key, const void* value, std::uint32_t type);
-    // OpenCL only:
+    std::uint32_t (*set_layer_param)(KelN_Net&, std::uint32_t key, const void* value, std::uint32_t type);
+    // OpenCL: a record of its callers. Signal processor: a buffer of `argument` bytes.
     std::uint32_t (*bind_shared_record)(KelN_Net&, void* record, std::uint64_t argument) = nullptr;
     std::uint32_t (*sync_shared_record)(KelN_Net&) = nullptr;
     std::uint32_t (*set_ext_flag)(KelN_Net&, std::uint32_t value) = nullptr;
     std::uint32_t (*select_io)(KelN_Net&, const std::uint32_t* inputs, std::uint32_t input_count,
                                const std::uint32_t* outputs, std::uint32_t output_count) = nullptr;
+    // Signal processor only: fetches the buffer and takes the statistics in it into an image for the GPU.
+    std::uint32_t (*import_shared_buffer)(KelN_Net&, void* image, std::uint32_t image_size) = nullptr;
 };
 
 // Null when there is none of this type.
@@ -78,6 +80,7 @@ KelN_Device* qubo_find_device(std::uint32_t type);
 
 const KelN_RunnerOps& cpu_runner();
 const KelN_RunnerOps& opencl_runner();
+const KelN_RunnerOps& dsp_runner();
 const KelN_RunnerOps& vpu_runner();
 extern KelN_Device kCpuDevice, kOpenClDevice;
 

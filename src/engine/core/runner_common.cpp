@@ -121,6 +121,14 @@ std::uint32_t disconnect(KelN_Net& net) {
     return result;
 }
 
+bool has_run_mode(std::uint64_t argument) {
+    struct RunRequest {
+        std::uint8_t reserved[24];
+        std::uint32_t mode;
+    };
+    return argument != 0 && reinterpret_cast<const RunRequest*>(argument)->mode != 0;
+}
+
 bool allocate_workspace(KelN_Net& net) {
     net.workspace = nullptr;
     if (net.workspace_size == 0) return true;

@@ -1,4 +1,4 @@
-// What the runners of this processor and of its GPU do alike.
+// What several runners do alike.
 #pragma once
 
 #include "engine/core/runner.h"
@@ -12,6 +12,9 @@ KelN_RunnerOps common_operations();
 std::uint32_t connect(KelN_Net& net, const KelN_RunnerOps& runner);
 // The reverse. Also frees a workspace of the net's own.
 std::uint32_t disconnect(KelN_Net& net);
+
+// Whether the argument of a run asks for more than a plain one. Callers of other engines do that.
+bool has_run_mode(std::uint64_t argument);
 
 // Gives the net a workspace of its own. False when memory ran out.
 bool allocate_workspace(KelN_Net& net);

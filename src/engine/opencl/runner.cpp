@@ -45,13 +45,8 @@ std::uint32_t create_alloc_workspace(KelN_Net**, KelN_Net& net) {
 }
 
 std::uint32_t forward(KelN_Net* net, std::uint64_t argument) {
-    // Callers of other engines ask for more with it.
-    struct ForwardArgument {
-        std::uint8_t reserved[24];
-        std::uint32_t mode;
-    };
     if (net == nullptr) return kNetNotLoaded;
-    if (argument != 0 && reinterpret_cast<const ForwardArgument*>(argument)->mode != 0) return kNetUnsupported;
+    if (has_run_mode(argument)) return kNetUnsupported;
     gpu_of(*net).env().clear_status();
     return KelN_Net_RunLayers(*net, argument);
 }
