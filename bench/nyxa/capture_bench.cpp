@@ -1,5 +1,7 @@
 // A whole 12-megapixel capture: the time of every stage, and the memory that the run takes beyond the caller's frames.
-// Arguments: mf, lumfa or gpu for the merge, how often to run, and the camera state.
+//     capture_bench [MERGE [REPEATS [AI [CAMERA_STATE ...]]]]
+// MERGE is mf, lumfa or gpu; AI is 0 without the denoiser, 1 with it. Several camera states take turns, so that other
+// work on the machine burdens them alike.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -25,6 +27,27 @@ double memory(const char* name) {
 
 void reset_peak() { std::ofstream("/proc/self/clear_refs") << 5; }
 
+struct Best {
+    std::map<std::string, double> stages; // the fastest run of each, in milliseconds
+    double peak = 0;                      // MiB
+};
+
+void run(const nyxe::sim::SimulatedCapture& original, const nyxe::tools::Options& options, Best& best) {
+    nyxe::tools::Capture capture = original;
+    const double before = memory("VmRSS");
+    reset_peak();
+    const nyxe::tools::Shot shot = nyxe::tools::shoot_with_engine(capture, options);
+    const double output = static_cast<double>(shot.samples.size()) * 2 / (1 << 20);
+    best.peak = std::max(best.peak, memory("VmHWM") - before - output);
+    std::map<std::string, double> stages = {{"total", shot.milliseconds}};
+    for (const nyxe::StageTime& time : shot.record.stages) stages[time.stage] += time.milliseconds;
+    for (const auto& [stage, taken] : stages) {
+        const auto [fastest, first] = best.stages.try_emplace(stage, taken);
+        fastest->second = std::min(fastest->second, taken);
+    }
+    if (shot.result != 0) std::printf("result %d\n", shot.result);
+}
+
 } // namespace
 
 int main(int count, char** arguments) {
@@ -35,27 +58,21 @@ int main(int count, char** arguments) {
     const int repeats = count > 2 ? std::atoi(arguments[2]) : 3;
     tools::Options options;
     options.through_engine = true;
-    options.camera_state = count > 3 ? std::atoi(arguments[3]) : 3;
     options.merge = merge == "gpu" ? MergeMode::kPlexo : merge == "lumfa" ? MergeMode::kLumfa : MergeMode::kMfImpl;
+    options.ai = count > 3 ? std::atoi(arguments[3]) : 1;
+    std::map<int, Best> states;
+    for (int i = 4; i < count; ++i) states[std::atoi(arguments[i])];
+    if (states.empty()) states[3];
 
     const sim::SimulatedCapture original = sim::simulate(sim::street_scene(4096, 3072));
-    std::map<std::string, double> fastest;
-    double peak = 0;
-    for (int i = 0; i < repeats; ++i) {
-        tools::Capture capture = original;
-        const double before = memory("VmRSS");
-        reset_peak();
-        const tools::Shot shot = tools::shoot_with_engine(capture, options);
-        const double output = static_cast<double>(shot.samples.size()) * 2 / (1 << 20);
-        peak = std::max(peak, memory("VmHWM") - before - output);
-        std::map<std::string, double> stages = {{"total", shot.milliseconds}};
-        for (const StageTime& time : shot.record.stages) stages[time.stage] += time.milliseconds;
-        for (const auto& [stage, taken] : stages) {
-            const auto [best, first] = fastest.try_emplace(stage, taken);
-            best->second = std::min(best->second, taken);
+    for (int i = 0; i < repeats; ++i)
+        for (auto& [state, best] : states) {
+            options.camera_state = state;
+            run(original, options, best);
         }
-        if (shot.result != 0) std::printf("result %d\n", shot.result);
+    for (const auto& [state, best] : states) {
+        std::printf("camera state %d\n", state);
+        for (const auto& [stage, taken] : best.stages) std::printf("    %-14s %8.1f ms\n", stage.c_str(), taken);
+        std::printf("    %-14s %8.0f MiB\n", "memory", best.peak);
     }
-    for (const auto& [stage, taken] : fastest) std::printf("%-14s %8.1f ms\n", stage.c_str(), taken);
-    std::printf("%-14s %8.0f MiB\n", "memory", peak);
 }
