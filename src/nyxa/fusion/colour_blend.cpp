@@ -22,56 +22,67 @@ std::array<float, 3> linear_srgb(float r, float g, float b, float white) {
             limit(0.125f * r - 0.6046875f * g + 1.4796875f * b)};
 }
 
-// Some rows of an exposure as brightness and colour.
-class YRatioRows {
-public:
-    YRatioRows(const Exposure& exposure, int bayer, int top, int bottom)
-        : exposure_(exposure), first_(std::max(top - kReach, 0)),
-          colours_(demosaic(exposure.samples.rowRange(first_, std::min(bottom + kReach, exposure.samples.rows)), bayer,
-                            DemosaicMethod::kBilinear)) {
-        for (std::vector<float>* row : {&luma, &ratio, &green, &brightest})
-            row->resize(static_cast<std::size_t>(exposure.samples.cols));
-    }
+// The picture is mixed in tiles, of which only those with highlights need demosaicing.
+constexpr int kWidth = 128;
+constexpr int kHeight = 32;
+constexpr int kReach = 2; // of demosaicing; keeps the Bayer order
 
-    void bayerCvtYRatio(int y) {
-        const auto* samples = exposure_.samples.ptr<std::uint16_t>(y);
-        const auto* rgb = colours_.ptr<std::uint16_t>(y - first_);
+cv::Rect with_surroundings(const cv::Rect& tile, const cv::Mat& frame) {
+    return cv::Rect(tile.tl() - cv::Point(kReach, kReach), tile.br() + cv::Point(kReach, kReach)) &
+           cv::Rect({0, 0}, frame.size());
+}
+
+// A row of a tile as brightness and colour.
+struct YRatioRow {
+    using Values = std::array<float, kWidth>;
+
+    Values luma;      // on the scale that the exposures share
+    Values ratio;     // of the Bayer samples to it
+    Values green;     // these two as the sensor saw them
+    Values brightest; // of the three colours
+};
+
+class ColourTile {
+public:
+    ColourTile(const Exposure& exposure, int bayer, const cv::Rect& tile)
+        : exposure_(exposure), tile_(tile), corner_(with_surroundings(tile, exposure.samples).tl()),
+          colours_(demosaic(exposure.samples(with_surroundings(tile, exposure.samples)), bayer,
+                            DemosaicMethod::kBilinear)) {}
+
+    void bayerCvtYRatio(int y, YRatioRow& row) const {
+        const auto* samples = exposure_.samples.ptr<std::uint16_t>(y) + tile_.x;
+        const auto* rgb = colours_.ptr<std::uint16_t>(y - corner_.y) + 3 * (tile_.x - corner_.x);
         const auto white = static_cast<float>(white_level(exposure_.bits));
         const float gain = exposure_.gain;
-        const int width = colours_.cols;
-        for (int x = 0; x < width; ++x) {
+        const auto width = static_cast<std::size_t>(tile_.width);
+        for (std::size_t x = 0; x < width; ++x) {
             const float r = rgb[3 * x], g = rgb[3 * x + 1], b = rgb[3 * x + 2];
             const std::array<float, 3> seen = linear_srgb(r, g, b, white);
             const float most = std::max(std::max(seen[0], seen[1]), seen[2]);
             // It leans toward the brightest colour, which clips first, and is never 0.
             const float light = (7 * most + 3 * (seen[0] + seen[1] + seen[2])) * (1.0f / 16) + 1;
-            luma[static_cast<std::size_t>(x)] = light * gain;
-            ratio[static_cast<std::size_t>(x)] = static_cast<float>(samples[x]) / light;
-            green[static_cast<std::size_t>(x)] = g;
-            brightest[static_cast<std::size_t>(x)] = std::max(std::max(r, g), b);
+            row.luma[x] = light * gain;
+            row.ratio[x] = static_cast<float>(samples[x]) / light;
+            row.green[x] = g;
+            row.brightest[x] = std::max(std::max(r, g), b);
         }
     }
 
-    std::vector<float> luma;      // on the scale that the exposures share
-    std::vector<float> ratio;     // of the Bayer samples to it
-    std::vector<float> green;     // these two as the sensor saw them
-    std::vector<float> brightest; // of the three colours
-
 private:
-    static constexpr int kReach = 2; // of demosaicing; keeps the Bayer order
-
     const Exposure& exposure_;
-    int first_;
+    cv::Rect tile_;
+    cv::Point corner_; // of the colours
     cv::Mat colours_;
 };
 
 // Works as the mix of single samples does (exposure_blend.cpp), but decides for all colours of a place at once. Leaves
 // the result in `dark`.
-void mix(YRatioRows& dark, const YRatioRows& bright, const Clipping& clipping, const BlendRow& row) {
-    for (std::size_t x = 0; x < dark.luma.size(); ++x) {
+void mix(YRatioRow& dark, const YRatioRow& bright, const Clipping& clipping, const BlendRow& row, int left, int width) {
+    const float* share = row.share + left;
+    for (std::size_t x = 0; x < static_cast<std::size_t>(width); ++x) {
         const float p = dark.luma[x];
         const float r = bright.luma[x];
-        const float taken = clipping.taken(row.share[x], bright.brightest[x]);
+        const float taken = clipping.taken(share[x], bright.brightest[x]);
         const float unsure = clipping.unsure(bright.brightest[x]);
         const float mixed = p + taken * (r - p);
         const float still = unsure * (std::max(p, r) - mixed);
@@ -82,36 +93,89 @@ void mix(YRatioRows& dark, const YRatioRows& bright, const Clipping& clipping, c
             dark.ratio[x] += colour * (bright.ratio[x] - dark.ratio[x]);
             continue;
         }
-        const float moved = row.moved[x] * (1.0f / 255);
-        const float lamp = clipping.unsure(bright.green[x]) * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f);
-        const float lit = lamp * std::max(row.light[x] - mixed, 0.0f);
+        const float moved = row.moved[static_cast<std::size_t>(left) + x] * (1.0f / 255);
+        const float lamp = clipping.unsure(bright.green[x]) * std::max(share[x] * (2.0f / 128) - 1, 0.0f);
+        const float lit = lamp * std::max(row.light[static_cast<std::size_t>(left) + x] - mixed, 0.0f);
         const float ratio = dark.ratio[x] + (colour + moved * (taken - colour)) * (bright.ratio[x] - dark.ratio[x]);
         dark.luma[x] = mixed + still + moved * (lit - still);
         dark.ratio[x] = ratio + moved * lamp * (1 - ratio); // lamps are white
     }
 }
 
-template <class T> void YRatioCvtBayer(const YRatioRows& rows, float white, T* out) {
-    for (std::size_t x = 0; x < rows.luma.size(); ++x)
-        out[x] = static_cast<T>(static_cast<int>(std::min(rows.luma[x] * rows.ratio[x], white) + 0.5f));
+template <class T> void YRatioCvtBayer(const YRatioRow& row, float white, int width, T* out) {
+    for (std::size_t x = 0; x < static_cast<std::size_t>(width); ++x)
+        out[x] = static_cast<T>(static_cast<int>(std::min(row.luma[x] * row.ratio[x], white) + 0.5f));
 }
 
-template <class T>
-void blend(const Exposure& darker, const Exposure& brighter, const BlendMaps& maps, float white, int bayer,
-           cv::Mat& mixed) {
-    const Clipping clipping(brighter);
-    parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
-        BlendRow row(maps, mixed.cols);
-        YRatioRows dark(darker, bayer, 2 * begin, 2 * end), bright(brighter, bayer, 2 * begin, 2 * end);
-        for (int y = 2 * begin; y < 2 * end; ++y) {
-            row.read(y);
-            dark.bayerCvtYRatio(y);
-            bright.bayerCvtYRatio(y);
-            mix(dark, bright, clipping, row);
-            YRatioCvtBayer(dark, white, mixed.ptr<T>(y));
+template <class T> class ColourBlend {
+public:
+    ColourBlend(const Exposure& darker, const Exposure& brighter, const BlendMaps& maps, float white, int bayer,
+                cv::Mat& mixed)
+        : darker_(darker), brighter_(brighter), clipping_(brighter), maps_(maps), white_(white), bayer_(bayer),
+          mixed_(mixed) {}
+
+    void run() const {
+        parallel_ranges((mixed_.rows + kHeight - 1) / kHeight, 1, [&](int begin, int end) {
+            BlendRow row(maps_, mixed_.cols);
+            for (int i = begin; i < end; ++i) blend_band(i * kHeight, std::min((i + 1) * kHeight, mixed_.rows), row);
+        });
+    }
+
+private:
+    void blend_band(int top, int bottom, BlendRow& row) const {
+        std::vector<cv::Rect> tiles;
+        for (int x = 0; x < mixed_.cols; x += kWidth) {
+            const cv::Rect tile(x, top, std::min(kWidth, mixed_.cols - x), bottom - top);
+            if (has_highlights(tile))
+                tiles.push_back(tile);
+            else
+                take_brighter(tile);
         }
-    });
-}
+        if (tiles.empty()) return;
+        std::vector<ColourTile> dark, bright;
+        for (const cv::Rect& tile : tiles) {
+            dark.emplace_back(darker_, bayer_, tile);
+            bright.emplace_back(brighter_, bayer_, tile);
+        }
+        YRatioRow p, r;
+        for (int y = top; y < bottom; ++y) {
+            row.read(y);
+            for (std::size_t i = 0; i < tiles.size(); ++i) {
+                dark[i].bayerCvtYRatio(y, p);
+                bright[i].bayerCvtYRatio(y, r);
+                mix(p, r, clipping_, row, tiles[i].x, tiles[i].width);
+                YRatioCvtBayer(p, white_, tiles[i].width, mixed_.ptr<T>(y) + tiles[i].x);
+            }
+        }
+    }
+
+    bool has_highlights(const cv::Rect& tile) const {
+        const cv::Mat area = brighter_.samples(with_surroundings(tile, brighter_.samples));
+        std::uint16_t highest = 0;
+        for (int y = 0; y < area.rows; ++y) {
+            const auto* row = area.ptr<std::uint16_t>(y);
+            for (int x = 0; x < area.cols; ++x) highest = std::max(highest, row[x]);
+        }
+        return highest > clipping_.right_up_to();
+    }
+
+    void take_brighter(const cv::Rect& tile) const {
+        for (int y = tile.y; y < tile.br().y; ++y) {
+            const auto* from = brighter_.samples.ptr<std::uint16_t>(y);
+            auto* to = mixed_.ptr<T>(y);
+            for (int x = tile.x; x < tile.br().x; ++x)
+                to[x] = static_cast<T>(static_cast<int>(static_cast<float>(from[x]) * brighter_.gain + 0.5f));
+        }
+    }
+
+    const Exposure& darker_;
+    const Exposure& brighter_;
+    const Clipping clipping_;
+    const BlendMaps& maps_;
+    const float white_;
+    const int bayer_;
+    cv::Mat& mixed_;
+};
 
 } // namespace
 
@@ -123,9 +187,9 @@ void blend_colours(const Exposure& darker, const Exposure& brighter, const cv::M
     if (mixed.data == darker.samples.data || mixed.data == brighter.samples.data)
         mixed = cv::Mat(mixed.size(), mixed.type());
     if (mixed.depth() == CV_32S)
-        blend<std::int32_t>(darker, brighter, maps, white, bayer, mixed);
+        ColourBlend<std::int32_t>(darker, brighter, maps, white, bayer, mixed).run();
     else
-        blend<std::uint16_t>(darker, brighter, maps, white, bayer, mixed);
+        ColourBlend<std::uint16_t>(darker, brighter, maps, white, bayer, mixed).run();
 }
 
 } // namespace nyxe

@@ -1,18 +1,18 @@
 #include "nyxa/fusion/demosaiced_fusion.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/log.h"
 #include "base/mat.h"
 #include "nyxa/tone/single_bayer_hdr.h"
-#include "raw/raw_filters.h"
+#include "raw/wavelet_denoise.h"
 
 namespace nyxe {
 
 namespace {
 
 constexpr int kOneExposure = 5; // the scene mode
+constexpr float kNoiseDeviations = 0.25f;
 
 // The less light, the more the shadows are lifted, in stops.
 float range_by_light(std::uint32_t lux_index) {
@@ -33,9 +33,8 @@ FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const DarkerExposures
                          bracket.people.light.bright_share);
         return FusionResult::kFused;
     }
-    // The tuning leaves the merged frame more of its grain here, of which demosaicing would make coloured specks.
-    cv::Mat work;
-    fastRawDenoise(samples, work, 0.005f * std::sqrt(merged.totalGain), merged.depth, merged.bayer);
+    // The tuning leaves the merged frame more of its grain than for captures that are fused as RAW.
+    wavelet_denoise_by_noise(samples, kNoiseDeviations, merged.depth);
     return linearfusion_vantoplus(bracket, darker, merged, tuning, output);
 }
 

@@ -23,7 +23,9 @@ int green_column(int bayer, int y) {
 }
 
 // Exactly the brighter sample where it has the whole share, whatever the darker one says.
-float mix_samples(float dark, float bright, float share) { return share >= 1 ? bright : dark + share * (bright - dark); }
+float mix_samples(float dark, float bright, float share) {
+    return share >= 1 ? bright : dark + share * (bright - dark);
+}
 
 // Mixes rows of samples that are on one scale already. `unsure` is 1 where the brighter sample is clipped: it says how
 // bright the spot is at least, so there the darker one counts, unless it shows less.

@@ -36,9 +36,12 @@ public:
     // The share of the brighter exposure. The weights (128 = all of it) are coarse; a sample well below clipping is
     // right in any case, and has less noise.
     float taken(float weight, float sample) const {
-        const float below = (0.85f * clipped_ - sample) / (0.2f * clipped_);
+        const float below = 1 + (right_up_to() - sample) / (0.2f * clipped_);
         return std::max(weight * (1.0f / 128), std::clamp(below, 0.0f, 1.0f));
     }
+
+    // Samples up to here are right, whatever the weights say.
+    float right_up_to() const { return 0.65f * clipped_; }
 
     // 1 where the sample is clipped: it says how bright the spot is at least.
     float unsure(float sample) const { return std::clamp((sample - unclipped_) / (clipped_ - unclipped_), 0.0f, 1.0f); }
