@@ -65,7 +65,7 @@ sim::PictureScore best_possible(const sim::SimulatedCapture& capture, const __ta
 
 // How many frames have their camera motion found, and how far off the worst of them is at a corner, in pixels of the
 // frame.
-std::string registration(const sim::SimulatedCapture& capture) {
+std::string found_motion(const sim::SimulatedCapture& capture) {
     sim::SimulatedCapture work = capture;
     std::vector<_tag_RAWImage> frames = work.records();
     cv::Mat gains(capture.height, capture.width, CV_16UC1);
@@ -154,7 +154,7 @@ int main(int argc, char** argv) {
                     settings.shake = shake;
                     settings.seed = seed;
                     const auto capture = sim::simulate(scene.dimmed(std::exp2(light)), settings);
-                    std::string line = registration(capture);
+                    std::string line = found_motion(capture);
                     for (const MergeMode mode : modes) {
                         const auto merged = merge(mode, capture);
                         if (merged.result != KEL_NYXE_OK) return 1;

@@ -7,7 +7,7 @@
 
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -123,4 +123,4 @@ std::vector<cv::Point> calcHarrisMinEigenValue3x3(const Gradients& gradients, co
     return chosen;
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -7,7 +7,7 @@
 
 #include "registration/pyramid.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 struct CornerGrid {
     int cols;
@@ -20,4 +20,4 @@ struct CornerGrid {
 // The strongest corners, spread over the cells of the grid; strongest first. None lies near the image border.
 std::vector<cv::Point> calcHarrisMinEigenValue3x3(const Gradients& gradients, const CornerGrid& grid);
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <cstdlib>
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -145,4 +145,4 @@ std::optional<cv::Point2f> calcOnePointOffsetXY(const std::vector<ReferenceLevel
     return inside.contains(found) ? std::optional(found) : std::nullopt;
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

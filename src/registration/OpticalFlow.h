@@ -8,7 +8,7 @@
 
 #include "registration/pyramid.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 struct ReferenceLevel {
     cv::Mat image;
@@ -21,4 +21,4 @@ struct ReferenceLevel {
 std::optional<cv::Point2f> calcOnePointOffsetXY(const std::vector<ReferenceLevel>& reference,
                                                 const std::vector<cv::Mat>& frame, cv::Point point, cv::Point2f guess);
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -8,7 +8,7 @@
 
 #include "registration/camera_motion.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -102,4 +102,4 @@ std::optional<Homography> ransac_homography(const std::vector<PointPair>& pairs,
     return ransac_check_model(homography, size) ? std::optional(homography) : std::nullopt;
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -9,7 +9,7 @@
 #include "base/homography.h"
 #include "registration/Track.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 // The map that most pairs agree on, or nothing when too few do or when no hand shakes that far. `size` is that of the
 // images. Equal pairs give equal results.
@@ -18,4 +18,4 @@ std::optional<Homography> ransac_homography(const std::vector<PointPair>& pairs,
 // Whether the map leaves the picture upright, nearly unscaled and nearly unsheared, as a shaking hand does.
 bool ransac_check_model(const Homography& homography, cv::Size size);
 
-} // namespace nyxe
+} // namespace nyxe::registration

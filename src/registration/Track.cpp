@@ -5,7 +5,7 @@
 
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -56,4 +56,4 @@ std::vector<PointPair> track_frame(const ReferenceFeatures& reference, const cv:
     return pairs;
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

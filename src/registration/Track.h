@@ -10,7 +10,7 @@
 #include "registration/OpticalFlow.h"
 #include "registration/descriptor.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 // One point of the scene in both images.
 struct PointPair {
@@ -33,4 +33,4 @@ ReferenceFeatures track_features(const cv::Mat& image);
 std::vector<PointPair> track_frame(const ReferenceFeatures& reference, const cv::Mat& image,
                                    const Homography& guess = kIdentity);
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -51,4 +51,4 @@ std::optional<MotionEquations::Solution> MotionEquations::solution() const {
     return Solution{start_ + inverse * right_, inverse};
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -9,7 +9,7 @@
 
 #include "base/homography.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 // a b tx, c d ty, px py: x' = (a x + b y + tx) / (1 - px x - py y), y' likewise.
 using Motion = cv::Vec<double, 8>;
@@ -92,4 +92,4 @@ private:
     Motion right_ = Motion::all(0);
 };
 
-} // namespace nyxe
+} // namespace nyxe::registration

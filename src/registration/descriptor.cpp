@@ -4,7 +4,7 @@
 #include <bit>
 #include <iterator>
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -102,4 +102,4 @@ int hamming256(const Descriptor& a, const Descriptor& b) {
     return bits;
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -7,7 +7,7 @@
 
 #include <opencv2/core.hpp>
 
-namespace nyxe {
+namespace nyxe::registration {
 
 using Descriptor = std::array<std::uint64_t, 4>;
 
@@ -17,4 +17,4 @@ Descriptor compute_binary_descriptor(const cv::Mat& image, cv::Point point);
 // The number of bits that differ, 0..256.
 int hamming256(const Descriptor& a, const Descriptor& b);
 
-} // namespace nyxe
+} // namespace nyxe::registration

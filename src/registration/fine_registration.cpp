@@ -7,7 +7,7 @@
 
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -138,4 +138,4 @@ LocalShifts LocalShifts::doubled(cv::Size tiles) const {
     return result;
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

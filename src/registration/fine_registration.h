@@ -9,7 +9,7 @@
 #include "base/homography.h"
 #include "registration/picture_tiles.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 // How far parts of the picture depart from the camera's motion: near things shift more than the background, and the
 // rows of a rolling shutter are not taken at one time.
@@ -58,4 +58,4 @@ private:
     PictureTiles tiles_;
 };
 
-} // namespace nyxe
+} // namespace nyxe::registration

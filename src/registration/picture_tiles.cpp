@@ -6,7 +6,7 @@
 
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -165,4 +165,4 @@ std::vector<PictureTile> PictureTiles::compare_all(int level, const cv::Mat& fra
     return result;
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -9,7 +9,7 @@
 
 #include "registration/camera_motion.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 // Brightness in units of its noise: CV_32FC1 images, each half the size of the one before, whose noise has a variance
 // of 1 all over.
@@ -75,4 +75,4 @@ private:
     UnitPlane plane_;
 };
 
-} // namespace nyxe
+} // namespace nyxe::registration

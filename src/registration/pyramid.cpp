@@ -5,7 +5,7 @@
 
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 cv::Mat downscale2x(const cv::Mat& image) {
     cv::Mat half(image.rows / 2, image.cols / 2, CV_8UC1);
@@ -65,4 +65,4 @@ std::vector<cv::Mat> gray_pyramid(const cv::Mat& image, int levels) {
     return pyramid;
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

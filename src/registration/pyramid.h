@@ -5,7 +5,7 @@
 
 #include <opencv2/core.hpp>
 
-namespace nyxe {
+namespace nyxe::registration {
 
 // The level below `image`, smoothed; odd last rows and columns are dropped.
 cv::Mat downscale2x(const cv::Mat& image);
@@ -19,4 +19,4 @@ Gradients calcGradientXY(const cv::Mat& image);
 
 std::vector<cv::Mat> gray_pyramid(const cv::Mat& image, int levels);
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -7,6 +7,8 @@
 
 namespace nyxe {
 
+using namespace registration;
+
 namespace {
 
 constexpr double kMostUncertain = 0.4; // pixels

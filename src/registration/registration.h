@@ -21,15 +21,15 @@ public:
     std::optional<Homography> find(const cv::Mat& image) const;
 
 private:
-    explicit Registration(ReferenceFeatures features);
-    Registration(const std::vector<cv::Mat>& pyramid, ReferenceFeatures& features);
-    PictureFit fit(const std::vector<cv::Mat>& frame, const Motion& start, int from) const;
+    explicit Registration(registration::ReferenceFeatures features);
+    Registration(const std::vector<cv::Mat>& pyramid, registration::ReferenceFeatures& features);
+    registration::PictureFit fit(const std::vector<cv::Mat>& frame, const registration::Motion& start, int from) const;
     int coarsest() const { return static_cast<int>(features_.levels.size()) - 1; }
 
-    UnitPlane plane_;
-    ReferenceFeatures features_;
-    PictureEdges edges_;
-    ShiftSearch shifts_;
+    registration::UnitPlane plane_;
+    registration::ReferenceFeatures features_;
+    registration::PictureEdges edges_;
+    registration::ShiftSearch shifts_;
 };
 
 } // namespace nyxe

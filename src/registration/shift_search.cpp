@@ -6,7 +6,7 @@
 
 #include <opencv2/imgproc.hpp>
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -59,4 +59,4 @@ cv::Point2d ShiftSearch::find(const cv::Mat& image) const {
             at.y - (at.y > scores.rows / 2 ? scores.rows : 0) + top_of(score(0, -1), score(0, 0), score(0, 1))};
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

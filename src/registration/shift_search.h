@@ -4,7 +4,7 @@
 
 #include <opencv2/core.hpp>
 
-namespace nyxe {
+namespace nyxe::registration {
 
 class ShiftSearch {
 public:
@@ -21,4 +21,4 @@ private:
     cv::Mat reference_; // its spectrum
 };
 
-} // namespace nyxe
+} // namespace nyxe::registration

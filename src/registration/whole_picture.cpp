@@ -5,7 +5,7 @@
 
 #include <opencv2/imgproc.hpp>
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -198,4 +198,4 @@ PictureFit PictureEdges::fit(const std::vector<cv::Mat>& frame, const Motion& st
     return best;
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

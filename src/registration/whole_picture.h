@@ -10,7 +10,7 @@
 
 #include "registration/camera_motion.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 // Smoothed gray levels (CV_32FC1), each half the size of the one before.
 std::vector<cv::Mat> smooth_pyramid(const cv::Mat& image, int levels);
@@ -64,4 +64,4 @@ private:
     std::vector<std::vector<Edge>> edges_; // by level, and there part by part
 };
 
-} // namespace nyxe
+} // namespace nyxe::registration

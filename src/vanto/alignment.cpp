@@ -12,6 +12,8 @@
 
 namespace nyxe::vanto {
 
+using namespace registration;
+
 namespace {
 
 constexpr int kLevels = 4;

@@ -25,7 +25,7 @@ struct Burst {
 constexpr int kDifferenceCells = 4;
 
 struct AlignedFrame {
-    PictureMotion motion; // from the cells of the reference to those of the frame
+    registration::PictureMotion motion; // from the cells of the reference to those of the frame
     // CV_32FC1: how far the frame departs from the reference, squared, in units of a sample's noise variance. Taken
     // over a wide area, it tells what is too faint to be seen in a few samples.
     cv::Mat difference;

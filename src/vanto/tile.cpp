@@ -5,6 +5,8 @@
 
 namespace nyxe::vanto {
 
+using namespace registration;
+
 namespace {
 
 constexpr int kTaps = 4;

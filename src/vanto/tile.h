@@ -34,7 +34,7 @@ struct FrameTile {
 void cut_tile(View<const std::uint16_t> frame, const RawLayout& layout, int left, int top, FrameTile& tile);
 
 // `motion` leads from the cells of the reference to those of the frame.
-void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const PictureMotion& motion, int left,
-                    int top, FrameTile& tile);
+void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const registration::PictureMotion& motion,
+                    int left, int top, FrameTile& tile);
 
 } // namespace nyxe::vanto

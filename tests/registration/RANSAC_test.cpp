@@ -4,7 +4,7 @@
 
 #include "texture.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -70,4 +70,4 @@ TEST(Ransac, OnePlaceSeenManyTimesMovesThePictureAsAWhole) {
     EXPECT_LT(corner_error(*found, {1, 0, 6, 0, 1, -3, 0, 0, 1}, kSize), 1);
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

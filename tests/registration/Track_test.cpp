@@ -5,7 +5,7 @@
 #include "registration/RANSAC.h"
 #include "texture.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 TEST(Tracker, FindsTheSameImageInPlace) {
     const cv::Mat image = textured_image({512, 384});
@@ -42,4 +42,4 @@ TEST(Tracker, FindsNothingWhereNothingIs) {
     EXPECT_TRUE(track_frame(track_features(image), flat).empty());
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

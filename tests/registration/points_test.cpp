@@ -4,7 +4,7 @@
 #include "registration/descriptor.h"
 #include "texture.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 TEST(Corners, AreTheCornersOfASquare) {
     cv::Mat image(200, 300, CV_8UC1, cv::Scalar(20));
@@ -50,4 +50,4 @@ TEST(Descriptor, RepeatsTheBorder) {
         EXPECT_EQ(compute_binary_descriptor(image, point), compute_binary_descriptor(wide, point + cv::Point(20, 20)));
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

@@ -4,7 +4,7 @@
 
 #include "texture.h"
 
-namespace nyxe {
+namespace nyxe::registration {
 
 namespace {
 
@@ -67,4 +67,4 @@ TEST(Registration, DoesNotGuess) {
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::registration

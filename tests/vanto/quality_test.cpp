@@ -16,7 +16,7 @@ testing::Message describe(const sim::PictureScore& score) {
 }
 
 // How far off the motion is at the worst corner, in cells.
-double corner_error(const PictureMotion& motion, const sim::SimulatedCapture& capture, int frame) {
+double corner_error(const registration::PictureMotion& motion, const sim::SimulatedCapture& capture, int frame) {
     const cv::Matx33d truth = capture.homography(0, frame);
     const int right = capture.width / 2 - 1, bottom = capture.height / 2 - 1;
     double worst = 0;
