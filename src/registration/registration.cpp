@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "registration/RANSAC.h"
+#include "registration/ransac.h"
 
 namespace nyxe {
 

@@ -5,8 +5,8 @@
 
 #include <opencv2/core.hpp>
 
-#include "registration/Track.h"
 #include "registration/shift_search.h"
+#include "registration/track.h"
 #include "registration/whole_picture.h"
 
 namespace nyxe {

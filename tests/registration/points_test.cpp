@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "registration/Harris.h"
 #include "registration/descriptor.h"
+#include "registration/harris.h"
 #include "texture.h"
 
 namespace nyxe::registration {

@@ -1,6 +1,6 @@
 // Lucas-Kanade search with the gradients of the reference: the step that explains the difference of two windows is
 // taken until it becomes small.
-#include "registration/OpticalFlow.h"
+#include "registration/optical_flow.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "registration/Harris.h"
+#include "registration/harris.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "registration/RANSAC.h"
+#include "registration/ransac.h"
 
 #include <gtest/gtest.h>
 

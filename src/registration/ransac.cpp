@@ -1,6 +1,6 @@
 // Two pairs give a first guess, since a hand mostly shifts and turns the picture. Where a guess finds more company than
 // the best so far, it is fitted to that company until both settle.
-#include "registration/RANSAC.h"
+#include "registration/ransac.h"
 
 #include <algorithm>
 #include <cmath>

@@ -7,7 +7,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/homography.h"
-#include "registration/Track.h"
+#include "registration/track.h"
 
 namespace nyxe::registration {
 

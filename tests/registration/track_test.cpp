@@ -1,8 +1,8 @@
-#include "registration/Track.h"
+#include "registration/track.h"
 
 #include <gtest/gtest.h>
 
-#include "registration/RANSAC.h"
+#include "registration/ransac.h"
 #include "texture.h"
 
 namespace nyxe::registration {

@@ -6,9 +6,9 @@
 #include <opencv2/core.hpp>
 
 #include "base/homography.h"
-#include "registration/Harris.h"
-#include "registration/OpticalFlow.h"
 #include "registration/descriptor.h"
+#include "registration/harris.h"
+#include "registration/optical_flow.h"
 
 namespace nyxe::registration {
 

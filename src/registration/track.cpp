@@ -1,4 +1,4 @@
-#include "registration/Track.h"
+#include "registration/track.h"
 
 #include <algorithm>
 #include <utility>
