@@ -55,11 +55,11 @@ CaptureSession::CaptureSession(int camera_mode, int width, int height) : hard_co
 CaptureSession::~CaptureSession() {
     post_process();
     if (joined_) TuningStore::instance().leave(tuning_);
-    if (runtime_ready_) tensor_processor().KelHtpUninit(0);
+    if (runtime_ready_) quietnet::tensor_processor().KelHtpUninit(0);
 }
 
 int CaptureSession::init() {
-    const int runtime = tensor_processor().KelHtpInit(0, 0, 0, 0);
+    const int runtime = quietnet::tensor_processor().KelHtpInit(0, 0, 0, 0);
     runtime_ready_ = runtime == 0;
     if (!runtime_ready_) {
         PRAX_qv::notice("pictures are denoised without the tensor processor: its runtime did not start, code %d",

@@ -21,8 +21,8 @@ struct QuietnetContext {
     // each job has one of its own.
     std::uint32_t model_index = 0;
     void* model = nullptr;
-    EngineTiles on_gpu;
-    EngineTiles on_cpu[kJobs];
+    quietnet::EngineTiles on_gpu;
+    quietnet::EngineTiles on_cpu[kJobs];
     kinetta_ThreadPool* pool = nullptr;
 
     bool has_network() const { return model != nullptr || on_gpu || on_cpu[kJobs - 1]; }
@@ -33,12 +33,12 @@ struct QuietnetContext {
     // From Prepare to Release.
     int width = 0; // of the frame, in samples
     int height = 0;
-    TileAxis rows;
-    TileAxis columns;
+    quietnet::TileAxis rows;
+    quietnet::TileAxis columns;
     Buffer<std::uint16_t> tensors; // an input and an output for each job
     Buffer<std::uint16_t> result;  // the denoised frame, until all of it is there
     Buffer<std::int16_t> noise;
-    std::unique_ptr<GpuFrame> gpu_frame; // in place of tensors and result where the GPU is alone
+    std::unique_ptr<quietnet::GpuFrame> gpu_frame; // in place of tensors and result where the GPU is alone
 
     std::atomic<bool> stop{false}; // ends the work before its next tile
     std::mutex lock;               // guards the two below

@@ -4,7 +4,7 @@
 
 #include "nyxe/nyxe.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 namespace {
 
 constexpr int kPlanes = 4;
@@ -59,4 +59,4 @@ int EngineTiles::run(const TileAxis::Span& rows, const TileAxis::Span& columns, 
     return KEL_NYXE_OK;
 }
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

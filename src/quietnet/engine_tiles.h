@@ -8,7 +8,7 @@
 #include "quietnet/networks.h"
 #include "quietnet/tiles.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 
 class EngineTiles {
 public:
@@ -28,4 +28,4 @@ private:
     Buffer<float> planes_; // those that go in, then those that come out
 };
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

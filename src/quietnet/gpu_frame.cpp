@@ -6,7 +6,7 @@
 #include "engine/opencl/gpu_net.h"
 #include "quietnet/transfer.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 namespace {
 
 KelN_Tensor& input_of(KelN_Net& net) { return *KelN_Net_GetInputTensor(net, KelN_Net_FindInput(net, 0)); }
@@ -99,4 +99,4 @@ int GpuFrame::run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns
     return env.failed() ? kGpuFailed : static_cast<int>(KEL_NYXE_OK);
 }
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

@@ -12,9 +12,11 @@
 #include "quietnet/tiles.h"
 
 namespace nyxe {
-
 class GpuNet;
 struct KelN_Net;
+} // namespace nyxe
+
+namespace nyxe::quietnet {
 
 class GpuFrame {
 public:
@@ -37,4 +39,4 @@ private:
     ocl::OclMem frame_, result_, noise_;
 };
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

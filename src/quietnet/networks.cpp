@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace nyxe {
+namespace nyxe::quietnet {
 namespace {
 
 struct Part {
@@ -32,16 +32,16 @@ const Network& find(std::uint32_t index) {
 
 } // namespace
 
-std::span<const std::uint8_t> quietnet_network(std::uint32_t model_index) { return find(model_index).blob.bytes(); }
+std::span<const std::uint8_t> network(std::uint32_t model_index) { return find(model_index).blob.bytes(); }
 
-EngineModel quietnet_gpu_model(std::uint32_t model_index) {
+EngineModel gpu_model(std::uint32_t model_index) {
     const Network& network = find(model_index);
     return {network.gpu_model.bytes(), network.gpu_weights.bytes()};
 }
 
-EngineModel quietnet_cpu_model(std::uint32_t model_index) {
+EngineModel cpu_model(std::uint32_t model_index) {
     const Network& network = find(model_index);
     return {network.cpu_model.bytes(), network.cpu_weights.bytes()};
 }
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

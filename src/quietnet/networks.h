@@ -4,17 +4,17 @@
 #include <cstdint>
 #include <span>
 
-namespace nyxe {
+namespace nyxe::quietnet {
 
 // For the tensor processor. Empty for an index that has none. 11 serves every capture; 12 and 40 know the low and the
 // high gains alone.
-std::span<const std::uint8_t> quietnet_network(std::uint32_t model_index);
+std::span<const std::uint8_t> network(std::uint32_t model_index);
 
 // The same network for the neural engine.
 struct EngineModel {
     std::span<const std::uint8_t> model, weights;
 };
-EngineModel quietnet_gpu_model(std::uint32_t model_index);
-EngineModel quietnet_cpu_model(std::uint32_t model_index);
+EngineModel gpu_model(std::uint32_t model_index);
+EngineModel cpu_model(std::uint32_t model_index);
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

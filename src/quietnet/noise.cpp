@@ -4,7 +4,7 @@
 
 #include "quietnet/tiles.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 
 Buffer<std::int16_t> make_noise(bool wanted) {
     constexpr int kReach = 128; // 0.00196 of white
@@ -21,4 +21,4 @@ Buffer<std::int16_t> make_noise(bool wanted) {
     return noise;
 }
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

@@ -6,10 +6,10 @@
 
 #include "base/buffer.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 
 // One value for each sample of a tile, on the curve's scale of 65535. All zero when `wanted` is false; empty when
 // memory ran out.
 Buffer<std::int16_t> make_noise(bool wanted);
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

@@ -4,7 +4,7 @@
 
 #include "nyxe/nyxe.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 
 // Asked before each tile whether to go on. Without a callback only Quietnet_Release ends the work.
 struct Progress {
@@ -17,4 +17,4 @@ struct Progress {
     }
 };
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

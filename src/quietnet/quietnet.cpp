@@ -14,6 +14,9 @@
 #include "quietnet/transfer.h"
 
 namespace nyxe {
+
+using namespace quietnet;
+
 namespace {
 
 constexpr int kModelPriority = 3;
@@ -41,7 +44,7 @@ template <class... Arguments> void log(const char* format, Arguments... argument
 }
 
 int use_tensor_processor(QuietnetContext& context, std::uint32_t model_index) {
-    const auto network = quietnet_network(model_index);
+    const std::span<const std::uint8_t> network = quietnet::network(model_index);
     const int result = tensor_processor().KelHtpModelCreate(&context.model, 0, network.data(),
                                                             static_cast<std::int64_t>(network.size()), kModelPriority);
     if (result == 0) return KEL_NYXE_OK;
@@ -51,7 +54,7 @@ int use_tensor_processor(QuietnetContext& context, std::uint32_t model_index) {
 }
 
 bool use_gpu(QuietnetContext& context, std::uint32_t model_index) {
-    const int result = context.on_gpu.create(quietnet_gpu_model(model_index));
+    const int result = context.on_gpu.create(gpu_model(model_index));
     if (result != 0) log("no GPU takes the network, code %d\n", result);
     return result == 0;
 }
@@ -60,7 +63,7 @@ int use_processor(QuietnetContext& context) {
     context.on_gpu.release();
     for (EngineTiles& network : context.on_cpu) {
         if (network) continue;
-        if (const int result = network.create(quietnet_cpu_model(context.model_index)); result != 0) return result;
+        if (const int result = network.create(cpu_model(context.model_index)); result != 0) return result;
     }
     return KEL_NYXE_OK;
 }
@@ -92,7 +95,7 @@ const ModuleVersionInfo* Quietnet_GetVersion() {
 int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
     context = new (std::nothrow) QuietnetContext;
     if (context == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
-    if (quietnet_network(param.iModelindex).empty()) {
+    if (network(param.iModelindex).empty()) {
         log("Not support this model!\n");
         return KEL_NYXE_ERR_INVALID_PARAM;
     }

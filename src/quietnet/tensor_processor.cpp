@@ -5,7 +5,7 @@
 #include "android/android_system.h"
 #include "base/result.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 namespace {
 
 template <class... Arguments> int missing(Arguments...) { return kUnavailable; }
@@ -38,4 +38,4 @@ const TensorProcessor& tensor_processor() {
     return entries;
 }
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

@@ -3,7 +3,7 @@
 
 #include "qnnhtp/qnnhtp.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 
 // Call any entry without a check: where there is no runtime, it answers kUnavailable.
 struct TensorProcessor {
@@ -17,4 +17,4 @@ struct TensorProcessor {
 // Loads the runtime when it is first asked for; it then stays.
 const TensorProcessor& tensor_processor();
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

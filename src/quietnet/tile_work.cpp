@@ -10,7 +10,7 @@
 #include "quietnet/tensor_processor.h"
 #include "quietnet/transfer.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 namespace {
 
 constexpr int kPriority = 3;
@@ -225,4 +225,4 @@ int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, std:
     return work.has_tables() ? work.run() : static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
 }
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

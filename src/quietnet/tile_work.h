@@ -8,7 +8,7 @@
 #include "quietnet/progress.h"
 #include "quietnet/quietnet.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 
 // Of one tile: its four Bayer planes, interleaved.
 constexpr std::size_t kTensorValues = static_cast<std::size_t>(kTileSide) * kTileSide * 4;
@@ -20,4 +20,4 @@ std::size_t result_samples(const QuietnetContext& context);
 int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples,
                       const Progress& progress);
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

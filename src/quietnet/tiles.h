@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::quietnet {
 
 constexpr int kTileSide = 512;
 constexpr int kRowOverlap = 18;
@@ -73,4 +73,4 @@ private:
     int count_ = 0;
 };
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

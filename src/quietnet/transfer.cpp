@@ -5,7 +5,7 @@
 
 #include "base/parallel.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 namespace {
 
 constexpr double kGamma = 2.2;
@@ -55,4 +55,4 @@ TransferTables::operator bool() const {
     return std::all_of(planes_, planes_ + 4, [](const TransferTable* table) { return static_cast<bool>(*table); });
 }
 
-} // namespace nyxe
+} // namespace nyxe::quietnet

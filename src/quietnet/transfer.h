@@ -7,7 +7,7 @@
 #include "base/buffer.h"
 #include "quietnet/quietnet.h"
 
-namespace nyxe {
+namespace nyxe::quietnet {
 
 // Bits of the samples in a frame: what the tables can hold.
 constexpr std::uint32_t kMostBits = 16;
@@ -46,4 +46,4 @@ private:
     const TransferTable* planes_[4];
 };
 
-} // namespace nyxe
+} // namespace nyxe::quietnet
