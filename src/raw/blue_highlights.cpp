@@ -87,7 +87,7 @@ void reduce_hl_blue(cv::Mat& frame, const cv::Mat& thumbnail, int bayer, int bit
     constexpr float kLeastMark = 5;
     const cv::Mat mask = soft_mask(thumbnail, glare);
     if (cv::countNonZero(mask) == 0) return;
-    const cv::Matx33f to_display(&kDisplayColours[0][0]);
+    const cv::Matx33f to_display(&raw::kDisplayColours[0][0]);
     const cv::Matx33f to_sensor = to_display.inv();
     const auto white = static_cast<float>(white_level(bits));
     constexpr int kColours[3] = {0, 1, 2};

@@ -7,7 +7,7 @@
 
 #include "base/mat.h"
 
-namespace nyxe {
+namespace nyxe::raw {
 
 namespace {
 
@@ -98,4 +98,4 @@ NoiseScale::NoiseScale(const SampleNoise& sample, int white) : to(static_cast<st
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::raw

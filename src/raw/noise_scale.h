@@ -6,7 +6,7 @@
 
 #include <opencv2/core.hpp>
 
-namespace nyxe {
+namespace nyxe::raw {
 
 // The variance of a sample's noise: slope * sample + offset.
 struct SampleNoise {
@@ -25,4 +25,4 @@ struct NoiseScale {
     float noise;                     // standard deviation on the scale
 };
 
-} // namespace nyxe
+} // namespace nyxe::raw

@@ -7,13 +7,19 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "raw/raw_scale.h"
-#include "raw/soft_threshold.h"
 
 namespace nyxe {
 
 namespace {
 
 constexpr int kMaskedThreshold = 32;
+
+// The part of a difference beyond the threshold.
+constexpr int soft_threshold(int difference, int threshold) {
+    if (difference > threshold) return difference - threshold;
+    if (difference < -threshold) return difference + threshold;
+    return 0;
+}
 
 // A sample with access to its neighbours.
 struct Neighbourhood {

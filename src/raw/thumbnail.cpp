@@ -27,7 +27,7 @@ Rgb display_colours(Rgb c) {
             row[0] * static_cast<float>(c.r) + row[1] * static_cast<float>(c.g) + row[2] * static_cast<float>(c.b);
         return std::clamp(static_cast<int>(value), 0, kWhite);
     };
-    return {shown(kDisplayColours[0]), shown(kDisplayColours[1]), shown(kDisplayColours[2])};
+    return {shown(raw::kDisplayColours[0]), shown(raw::kDisplayColours[1]), shown(raw::kDisplayColours[2])};
 }
 
 void store_bgr(Rgb c, const ToneTable& tone, std::uint8_t* pixel) {

@@ -105,7 +105,7 @@ struct Position {
     View<const std::uint16_t> from;
     View<std::uint16_t> to;
     int dx, dy;
-    const NoiseScale* scale; // null for the samples as they are
+    const raw::NoiseScale* scale; // null for the samples as they are
 
     int cols() const { return to.width() / 2; }
     int rows() const { return to.height() / 2; }
@@ -143,8 +143,8 @@ std::array<int, 4> level_thresholds(float threshold) {
 }
 
 // `scales` holds none or one for each position; the thresholds go with them.
-void denoise(cv::Mat& frame, const std::vector<NoiseScale>& scales, const std::array<std::array<int, 4>, 4>& thresholds,
-             int white) {
+void denoise(cv::Mat& frame, const std::vector<raw::NoiseScale>& scales,
+             const std::array<std::array<int, 4>, 4>& thresholds, int white) {
     const cv::Mat original = frame.clone(); // tiles read into their neighbours
     const int across = (frame.cols / 2 + kOwned - 1) / kOwned;
     const int down = (frame.rows / 2 + kOwned - 1) / kOwned;
@@ -177,10 +177,10 @@ void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits) {
 void wavelet_denoise_by_noise(cv::Mat& frame, float deviations, int bits) {
     QV_ASSERT(bits <= 15);
     const int white = static_cast<int>(white_level(bits));
-    std::vector<NoiseScale> scales;
+    std::vector<raw::NoiseScale> scales;
     std::array<std::array<int, 4>, 4> thresholds;
     for (int i = 0; i < 4; ++i) {
-        scales.emplace_back(measure_noise(frame, i, white), white);
+        scales.emplace_back(raw::measure_noise(frame, i, white), white);
         thresholds[static_cast<std::size_t>(i)] =
             level_thresholds(std::min(deviations * scales.back().noise, 16384.0f));
     }

@@ -50,7 +50,7 @@ bool same_around_lamp(const cv::Mat& a, const cv::Mat& b) {
 } // namespace
 
 TEST(BlueHighlights, BecomeCalmerAndStayBlue) {
-    const cv::Matx33f to_display(&kDisplayColours[0][0]);
+    const cv::Matx33f to_display(&raw::kDisplayColours[0][0]);
     for (int bayer = 0; bayer < 4; ++bayer) {
         const cv::Mat original = lamp_at_night(bayer, {3500, 6500, 14000});
         cv::Mat frame = original.clone();

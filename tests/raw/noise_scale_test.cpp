@@ -6,7 +6,7 @@
 
 #include "raw/wavelet_denoise.h"
 
-namespace nyxe {
+namespace nyxe::raw {
 
 namespace {
 
@@ -60,4 +60,4 @@ TEST(WaveletDenoise, FollowsTheNoise) {
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::raw

@@ -9,7 +9,7 @@
 #include "base/parallel.h"
 #include "raw/demosaic/mosaic.h"
 
-namespace nyxe {
+namespace nyxe::raw {
 
 namespace {
 
@@ -170,4 +170,4 @@ void AHD_Demosaic(const Mosaic& mosaic, cv::Mat& rgb) {
     });
 }
 
-} // namespace nyxe
+} // namespace nyxe::raw

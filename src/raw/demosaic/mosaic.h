@@ -8,7 +8,7 @@
 
 #include "base/bayer.h"
 
-namespace nyxe {
+namespace nyxe::raw {
 
 enum Colour { kR = 0, kG = 1, kB = 2 };
 
@@ -46,4 +46,4 @@ void AHD_Demosaic(const Mosaic& mosaic, cv::Mat& rgb);
 void PPG_Demosaic(const Mosaic& mosaic, cv::Mat& rgb);
 void RCD_Demosaic(const Mosaic& mosaic, cv::Mat& rgb);
 
-} // namespace nyxe
+} // namespace nyxe::raw

@@ -6,7 +6,7 @@
 #include "base/parallel.h"
 #include "raw/demosaic/mosaic.h"
 
-namespace nyxe {
+namespace nyxe::raw {
 
 namespace {
 
@@ -89,4 +89,4 @@ void PPG_Demosaic(const Mosaic& mosaic, cv::Mat& rgb) {
     fill_opposites(mosaic, rgb);
 }
 
-} // namespace nyxe
+} // namespace nyxe::raw

@@ -9,7 +9,7 @@
 #include "base/parallel.h"
 #include "raw/demosaic/mosaic.h"
 
-namespace nyxe {
+namespace nyxe::raw {
 
 namespace {
 
@@ -165,4 +165,4 @@ void RCD_Demosaic(const Mosaic& mosaic, cv::Mat& rgb) {
     border_interpolate(mosaic, kMargin, Mean::kTruncated, rgb);
 }
 
-} // namespace nyxe
+} // namespace nyxe::raw
