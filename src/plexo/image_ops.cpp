@@ -5,6 +5,9 @@
 #include <vector>
 
 namespace nyxe::plexo {
+
+using ocl::Elem;
+using ocl::WorkSize;
 namespace {
 
 constexpr WorkSize kLocal = {32, 8};

@@ -6,7 +6,8 @@
 
 namespace nyxe::plexo {
 
-using namespace ocl;
+using ocl::OclEnv;
+using ocl::OclMem;
 
 void OclCopyDataBuffer2buffer(OclEnv& env, const OclMem& from, const OclMem& to);
 void OclSetZero(OclEnv& env, const OclMem& floats);

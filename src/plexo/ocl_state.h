@@ -14,7 +14,10 @@
 
 namespace nyxe::plexo {
 
-using namespace ocl;
+using ocl::Elem;
+using ocl::OclEnv;
+using ocl::OclMem;
+using ocl::WorkSize;
 
 // H x W is the frame. Large planes serve several stages in turn: whoever adds a stage looks at who else uses the
 // memory.

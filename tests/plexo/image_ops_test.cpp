@@ -7,6 +7,7 @@
 
 namespace {
 
+using namespace nyxe::ocl;
 using namespace nyxe::plexo;
 
 Elem element_of(const cv::Mat& mat) {

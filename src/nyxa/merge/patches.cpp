@@ -1,4 +1,4 @@
-// Merges the burst on the processor.
+// Merges the burst patch by patch on the processor.
 #include "base/frame_image.h"
 #include "base/log.h"
 #include "base/parallel.h"

@@ -1,4 +1,4 @@
-// The burst goes to the GPU merge as it is and comes back as one colour picture.
+// Merges the burst on the GPU, with PLEXO: it goes there as it is and comes back as one colour picture.
 #include <cmath>
 
 #include "base/frame_image.h"
