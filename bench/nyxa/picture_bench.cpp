@@ -1,8 +1,8 @@
 // How good the pictures are: a table over many simulated captures, judged against the truth. Look at its worst rows,
 // not at the mean.
-//     picture_bench [FILTER] [--out FOLDER] [--photos FOLDER] [--size WxH] [--camera-state N]
+//     picture_bench [FILTER] [--out FOLDER] [--photos FOLDER] [--size WxH] [--camera-state N] [--seed N]
 // FILTER picks rows by a part of their name. --out also writes the pictures, and beside each its place of the worst
-// light, enlarged. Every photo of --photos becomes a scene.
+// light, enlarged. Every photo of --photos becomes a scene. --seed N is added to the seed of every row.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -144,6 +144,7 @@ int main(int count, char** arguments) {
     std::string filter, out, photos;
     cv::Size size(1536, 1152);
     int camera_state = 3;
+    std::uint32_t seed = 0;
     for (int i = 1; i < count; ++i) {
         const bool more = i + 1 < count;
         if (more && std::strcmp(arguments[i], "--out") == 0)
@@ -154,6 +155,8 @@ int main(int count, char** arguments) {
             std::sscanf(arguments[++i], "%dx%d", &size.width, &size.height);
         else if (more && std::strcmp(arguments[i], "--camera-state") == 0)
             camera_state = std::atoi(arguments[++i]);
+        else if (more && std::strcmp(arguments[i], "--seed") == 0)
+            seed = static_cast<std::uint32_t>(std::atoi(arguments[++i]));
         else
             filter = arguments[i];
     }
@@ -162,6 +165,8 @@ int main(int count, char** arguments) {
     if (!photos.empty()) add_photos(photos, rows);
     std::printf("%-26s %5s %5s %6s %7s %5s %5s %6s %6s %8s %8s\n", "", "gain", "dark", "detail", "worse", "hue", "code",
                 "white", "least", "dull", "ghosts");
-    for (const Row& row : rows)
+    for (Row& row : rows) {
+        row.seed += seed;
         if (row.name.find(filter) != std::string::npos) print_row(row, size, camera_state, out);
+    }
 }

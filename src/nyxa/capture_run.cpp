@@ -83,7 +83,7 @@ int CaptureRun::run_stages() {
 
     const std::size_t darker = set_.hdr_frames.size() - 2; // the exposure next to the reference
     copy_plane(set_.hdr_frames[darker].view(), set_.frames[darker].view());
-    const bool needs_darker = has_highlights(reference());
+    const bool needs_darker = set_.tuning.one_exposure == 0 && has_highlights(reference());
     if (needs_darker) lend(set_.frames[darker]);
     if (const int result = timed("merge", [&] { return merge(); })) return result;
     if (ask_caller(7) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;

@@ -123,14 +123,18 @@ int CaptureRun::merge() {
 }
 
 void CaptureRun::align() {
-    std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(set_.hdr_frames, set_.tuning);
+    const bool alone = set_.tuning.one_exposure != 0;
+    const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
+    std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames, set_.tuning);
     if (!exposures) return;
     People people = find_people(*exposures, param_.faceInfo, set_.tuning);
     record_.portrait = people.mask;
-    GhostMasks masks = calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
+    GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
     bracket_ = {std::move(*exposures), std::move(people), std::move(masks)};
-    param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
-    prepare_fusion();
+    if (!alone) {
+        param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
+        prepare_fusion();
+    }
     passed(9);
 }
 
@@ -191,7 +195,8 @@ void CaptureRun::sharpen() {
 }
 
 int CaptureRun::fuse() {
-    if (set_.frames[0].ev < kDarkestUsable) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
+    if (set_.tuning.one_exposure == 0 && set_.frames[0].ev < kDarkestUsable)
+        return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
     cv::Mat picture = as_mat(output_frame());
     const auto fuse_exposures = set_.tuning.demosaic_mode != 0 ? demosaic_g_hdr : linearfusion_vantoplus;
     const FusionResult result = fuse_exposures(*bracket_, darker_, merged(), set_.tuning, picture);

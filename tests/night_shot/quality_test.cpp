@@ -109,13 +109,14 @@ TEST_F(Quality, IsAsGoodInOtherCameraStates) {
     }
 }
 
-// One scene mode wants the merged burst alone, brightened.
+// One scene mode wants the merged burst alone, brightened. The darker exposures may then be of no use.
 TEST_F(Quality, BrightensASingleExposure) {
     camera_state = 2;
     const sim::Scene street = sim::street_scene(640, 528).dimmed(0.5f);
-    const auto middle = [&](int mode, int lux) {
-        scene_mode = mode;
+    scene_mode = 5;
+    const auto middle = [&](int lux, float darkest) {
         sim::CaptureSettings settings;
+        settings.exposures[0].ev = darkest;
         settings.lux_index = lux;
         shoot(street, settings);
         EXPECT_GT(score().gain, 8) << lux;
@@ -124,9 +125,10 @@ TEST_F(Quality, BrightensASingleExposure) {
                          samples.end());
         return static_cast<double>(samples[samples.size() / 2]);
     };
-    const double plain = middle(5, 350), bright = middle(5, 600);
+    const double plain = middle(350, -4), bright = middle(600, -4);
     EXPECT_GT(bright, 1.3 * plain);
     EXPECT_LT(bright, 2.5 * plain);
+    EXPECT_NEAR(middle(600, -12) / bright, 1, 0.02);
 }
 
 TEST_F(Quality, KeepsGrayGray) {

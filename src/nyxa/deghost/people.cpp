@@ -16,9 +16,9 @@ People find_people(const std::vector<AlignedExposure>& exposures, const faceInfo
     if (faces.face_cnt <= 0) return people;
     faceInfo upright = faces;
     for (int i = 0; i < faces.face_cnt; ++i) upright.rotation[i] = in_degrees(faces.rotation[i]);
-    get_portrait_mask(tuning.portrait_mode != 0 ? move_colours(exposures[exposures.size() - 2])
-                                                : exposures.back().colours,
-                      upright, people.mask);
+    const bool from_darker = tuning.portrait_mode != 0 && exposures.size() > 1;
+    get_portrait_mask(from_darker ? move_colours(exposures[exposures.size() - 2]) : exposures.back().colours, upright,
+                      people.mask);
     people.any = true;
     people.light = calc_face_adrcgain(exposures.back().matched, upright, people.mask);
     return people;

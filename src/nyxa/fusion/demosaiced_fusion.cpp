@@ -11,7 +11,6 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kOneExposure = 5; // the scene mode
 constexpr float kNoiseDeviations = 0.25f;
 
 // The less light, the more the shadows are lifted, in stops.
@@ -25,7 +24,7 @@ FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const DarkerExposures
                             const effect_param& tuning, cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     cv::Mat samples = as_mat(merged);
-    if (tuning.scene_mode == kOneExposure) {
+    if (tuning.one_exposure != 0) {
         const float hdr_bit = range_by_light(merged.luxIndex);
         PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit =%f", hdr_bit);
         samples.copyTo(output);

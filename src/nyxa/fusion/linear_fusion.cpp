@@ -27,8 +27,8 @@ std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_
                                       const effect_param& tuning) {
     const cv::Mat greens =
         downsample4_G(as_mat(reference), bracket.reference().gray.size(), reference.bayer, reference.depth);
-    return calc_hl_ghost_area(bracket.exposures, greens, bracket.masks,
-                              tuning.hl_ghost_portrait != 0 ? bracket.people.mask : cv::Mat());
+    const bool keep_people = (tuning.demosaic_mode != 0 ? tuning.use_portrait : tuning.hl_ghost_portrait) != 0;
+    return calc_hl_ghost_area(bracket.exposures, greens, bracket.masks, keep_people ? bracket.people.mask : cv::Mat());
 }
 
 // Lamps would come out double if the darkest of three exposures, which no ghost search looks at, were not in place.
@@ -103,8 +103,9 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
           find_moved_lights(bracket.masks.ghosts, windows, darkest.brightest), merged.bayer, fused);
     whiten_lamps(fused, merged.bayer, kFusedBits);
 
+    const FaceLight& face = bracket.people.light;
     const ToneChoice tone = choose_tone({reference.gray, merged.totalGain, merged.adrc_gain, merged.luxIndex,
-                                         bracket.people.any, bracket.people.light.luminance},
+                                         bracket.people.any, face.luminance, face.gain},
                                         tuning);
     Single_Raw_HDR(
         fused, output, merged.bayer, bracket.people.mask,

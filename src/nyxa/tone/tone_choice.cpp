@@ -77,6 +77,14 @@ float limit_dark_scene(float offset, const Brightness& scene, const SceneLight& 
     return offset - std::max(black, dim) * std::max(offset, 0.0f);
 }
 
+// Lifts faces that are darker than what is around them, less so in dark scenes.
+float lift_shaded_face(const SceneLight& light, const effect_param& tuning) {
+    constexpr float kMost = 1.45f;
+    const float lit = 1 - light.total_gain / tuning.face_lum_ref;
+    const float lift = (lit + 3 * light.face_gain) / 4;
+    return std::pow(std::clamp(lift, tuning.face_gamma, kMost), tuning.face_gamma_exp);
+}
+
 } // namespace
 
 ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
@@ -93,7 +101,9 @@ ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
                             static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
     choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.dark_limits);
     choice.face_gamma = tuning.face_gamma;
-    if (light.faces && tuning.face_gamma_on != 0) {
+    if (light.faces && tuning.demosaic_mode != 0) {
+        choice.face_gamma = lift_shaded_face(light, tuning);
+    } else if (light.faces && tuning.face_gamma_on != 0) {
         const float lift =
             std::clamp(95 / static_cast<float>(std::max(light.face_lum, 1)) + 2 * scene.over, 1.0f, 1.25f);
         choice.face_gamma = std::pow(lift, tuning.face_gamma_exp);

@@ -15,7 +15,8 @@ struct SceneLight {
     float adrc_gain = 1;
     std::uint32_t lux_index = 0;
     bool faces = false;
-    int face_lum = 0; // mean brightness of the face, 0..255
+    int face_lum = 0;    // mean brightness of the face, 0..255
+    float face_gain = 1; // that would bring it to the light around it
 };
 
 struct ToneChoice {

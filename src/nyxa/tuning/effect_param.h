@@ -57,15 +57,15 @@ struct effect_param {
 
     float face_gamma = 0;
     float face_lum_ref = 0;
-    std::int32_t use_portrait = 0;
-    std::int32_t hl_ghost_portrait = 0;
-    float plexo_gain_div = 0; // the GPU merge divides the sensor gain by it, unless it is 0
+    std::int32_t use_portrait = 0;      // people come from the reference when the exposures are fused after demosaicing
+    std::int32_t hl_ghost_portrait = 0; // the same when they are fused as RAW
+    float plexo_gain_div = 0;           // the GPU merge divides the sensor gain by it, unless it is 0
     float face_gamma_exp = 0;
     std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
     std::int32_t purple_reduce_low2 = 0; // for the one below that
     std::int32_t face_gamma_on = 0;
-    std::int32_t scene_mode = 0;    // of the caller
     std::int32_t demosaic_mode = 0; // 1: the exposures are fused after demosaicing, 0: as RAW
+    std::int32_t one_exposure = 0;  // 1: the merged reference alone is brightened
     float lowlow_limit = 0;
     float lowlow_limit2 = 0;
     float wavelet_threshold = 0;

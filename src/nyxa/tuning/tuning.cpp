@@ -13,7 +13,9 @@ namespace {
 
 using PRAX_qv::logPrint;
 
-constexpr int kNightScene = 6; // the scene mode that wants calm shadows
+// Scene modes.
+constexpr int kOneExposure = 5; // wants the merged burst alone, brightened
+constexpr int kNightScene = 6;  // wants calm shadows
 
 bool is_one_of(int value, std::initializer_list<int> list) {
     return std::find(list.begin(), list.end(), value) != list.end();
@@ -131,8 +133,8 @@ CaptureTuning config_ny_param(const DSKMG_Param& param, const std::vector<_tag_R
     const int mode = param.cameramode;
     const int lux = static_cast<int>(scene[tuning::L]);
     CaptureTuning tuning;
-    tuning.scene_mode = param.scene_mode;
     tuning.demosaic_mode = param.camerastate != 3 && param.camerastate != 6;
+    tuning.one_exposure = tuning.demosaic_mode != 0 && param.scene_mode == kOneExposure;
     tuning.merge_mode = merge_on_processor(param);
     tuning.lumfa = lumfa_tuning(mode);
     tuning.dark_limits = dark_limits(mode);

@@ -1,0 +1,32 @@
+#include "nyxa/tone/tone_choice.h"
+
+#include <cmath>
+
+#include <gtest/gtest.h>
+
+namespace nyxe {
+namespace {
+
+// Where exposures are fused after demosaicing, a face in the shade comes out brighter, and less so in the dark.
+TEST(ToneChoice, LiftsAFaceInTheShade) {
+    effect_param tuning;
+    tuning.demosaic_mode = 1;
+    tuning.face_lum_ref = 128;
+    tuning.face_gamma = 1.01f;
+    tuning.face_gamma_exp = 0.6f;
+    SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(90))};
+    light.faces = true;
+    const auto lift = [&](float total_gain, float face_gain) {
+        light.total_gain = total_gain;
+        light.face_gain = face_gain;
+        return std::pow(choose_tone(light, tuning).face_gamma, 1 / tuning.face_gamma_exp);
+    };
+    EXPECT_NEAR(lift(64, 1), 1.01, 1e-4);
+    EXPECT_NEAR(lift(64, 1.5f), 1.25, 1e-4);
+    EXPECT_NEAR(lift(128, 1.5f), 1.125, 1e-4);
+    light.faces = false;
+    EXPECT_EQ(choose_tone(light, tuning).face_gamma, tuning.face_gamma);
+}
+
+} // namespace
+} // namespace nyxe
