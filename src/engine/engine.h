@@ -49,7 +49,7 @@ std::uint32_t qubo_query_model(const void* header, std::uint32_t key);
 std::uint32_t qubo_check_model_weights(const void* image, const void* weights, std::uint8_t (&versions)[16]);
 
 // On success *out is the net, else null. The workspace is best aligned to 16 bytes, else 15 bytes larger than asked
-// for.
+// for. Nets for the signal processor take none, and need neither image nor weights afterwards.
 std::uint32_t qubo_create_net(KelN_Net** out, void* image, std::uint32_t image_size, void* weights,
                               std::uint32_t weights_size, void* workspace, std::uint32_t workspace_size,
                               const KelN_Options* options);

@@ -68,6 +68,39 @@ TEST(Dsp, KeepsWhatCallersSet) {
     EXPECT_EQ(runner.get_output_scale(net, 1), 1.f);
     EXPECT_EQ(runner.get_input_zero_point(net, 1), 0u);
     EXPECT_EQ(qubo_net_run(&net, 0), kNetNotLoaded) << "without buffers";
+    const std::uint64_t value = 1;
+    EXPECT_EQ(runner.set_layer_param(net, 7, &value, 0x4f), kNetUnsupported) << "an unknown key, of 15 bytes";
+}
+
+TEST(Dsp, SurvivesAnyWrongNumberInAnImage) {
+    const Model model = for_dsp(positive_parts(kBytes));
+    const std::uint32_t one[] = {1, 1, 1, 1};
+    int refused = 0;
+    ::testing::internal::CaptureStdout();
+    for (std::size_t place = 0; place + 4 <= model.image.size(); place += 4)
+        for (const std::uint32_t wrong : {0u, 1u, 3u, 160u, 0x7fffffffu, 0x80000008u, 0xffffffffu, 0xfffffff8u}) {
+            Model damaged = model;
+            std::memcpy(damaged.image.data() + place, &wrong, sizeof wrong);
+            if (qubo_query_model(damaged.image.data(), kRunnerType) != kRunnerDsp ||
+                qubo_query_model(damaged.image.data(), kWorkspaceSize) > 1 << 20) // slow to allocate
+                continue;
+            LoadedNet net(damaged);
+            if (net.create() != kNetOk) {
+                ++refused;
+                continue;
+            }
+            qubo_set_input_shape5d(net.get(), 0, kBytes.shape.data());
+            qubo_set_output_shape5d(net.get(), 0, kBytes.shape.data());
+            for (const auto set : {qubo_set_input_shape4d, qubo_set_output_shape4d}) set(net.get(), 0, one);
+            for (const auto set : {qubo_set_input_data_type, qubo_set_output_data_type}) set(net.get(), 0, kU8);
+            for (const auto set : {qubo_set_input_layout, qubo_set_output_layout}) set(net.get(), 0, kPlanar);
+            std::vector<std::uint8_t> in(2 * 3 * 5 * 7), out(in.size());
+            qubo_set_input_data(net.get(), 0, in.data());
+            qubo_set_output_data(net.get(), 0, out.data());
+            refused += qubo_net_run(net.get(), 0) != kNetOk;
+        }
+    ::testing::internal::GetCapturedStdout();
+    EXPECT_GT(refused, 300);
 }
 
 // One way through the runner. Returns the codes of all steps.
