@@ -12,17 +12,19 @@ namespace {
 
 constexpr int kCells = 8; // Bayer cells across a block
 constexpr int kMostBlocks = 8192;
-constexpr std::size_t kBins = 16;
+constexpr std::ptrdiff_t kBins = 16;
 
 struct Block {
     float signal;
     float variance;
+    int brightest; // sample
 };
 
 // Steps that neighbours of one colour show in both directions at once, which little but noise makes.
 Block measure_block(View<const std::uint16_t> frame, int left, int top) {
     float sum = 0;
     float squares = 0;
+    int brightest = 0;
     for (int y = 0; y < kCells - 1; ++y) {
         const std::uint16_t* upper = frame.row(top + 2 * y) + left;
         const std::uint16_t* lower = frame.row(top + 2 * y + 2) + left;
@@ -30,10 +32,20 @@ Block measure_block(View<const std::uint16_t> frame, int left, int top) {
             const int step = upper[x] - upper[x + 2] - lower[x] + lower[x + 2];
             sum += upper[x];
             squares += static_cast<float>(step * step);
+            brightest = std::max<int>(brightest, upper[x]);
         }
     }
     constexpr float kCount = (kCells - 1) * (kCells - 1);
-    return {sum / kCount, squares / (4 * kCount)};
+    return {sum / kCount, squares / (4 * kCount), brightest};
+}
+
+// Blocks from `begin` on that are about equally bright. In a dark room with a bright window few are as bright as each
+// other, and the darkest of them would pass for the calmest.
+std::vector<Block>::iterator end_of_bin(std::vector<Block>::iterator begin, std::vector<Block>& blocks) {
+    constexpr float kWider = 1.25f, kDark = 256;
+    const auto most = begin + std::min(std::ssize(blocks) / kBins + 1, blocks.end() - begin);
+    const float brightest = kWider * (std::max(begin->signal, 0.0f) + kDark);
+    return std::upper_bound(begin + 1, most, brightest, [](float signal, const Block& b) { return signal < b.signal; });
 }
 
 // Texture adds to what a block shows, so the calmer blocks tell the noise. This is what they show of it.
@@ -48,32 +60,31 @@ FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layou
     const int rows = (frame.height() - 1) / kSide;
     const int step = std::max(1, static_cast<int>(std::sqrt(static_cast<double>(cols) * rows / kMostBlocks)));
     const auto unit = static_cast<float>(1 << layout.shift);
-    const float white = 0.95f * 16383.0f;
+    const int white = static_cast<int>(0.98f * 16383.0f) >> layout.shift;
     std::vector<Block> blocks;
     for (int row = 0; row < rows; row += step)
         for (int col = 0; col < cols; col += step)
             for (int position = 0; position < 4; ++position) {
-                const Block block = measure_block(frame, kSide * col + position % 2, kSide * row + position / 2);
-                if (block.signal * unit > white) continue;
-                blocks.push_back(
-                    {block.signal * unit - static_cast<float>(layout.black[static_cast<std::size_t>(position)]),
-                     block.variance * unit * unit});
+                Block block = measure_block(frame, kSide * col + position % 2, kSide * row + position / 2);
+                if (block.brightest >= white) continue; // clipped samples have no noise
+                block.signal =
+                    block.signal * unit - static_cast<float>(layout.black[static_cast<std::size_t>(position)]);
+                block.variance *= unit * unit;
+                blocks.push_back(block);
             }
 
     // A line through the calm blocks of each brightness; the errors of the points grow with the noise.
     std::sort(blocks.begin(), blocks.end(), [](const Block& a, const Block& b) { return a.signal < b.signal; });
     double w = 0, wx = 0, wxx = 0, wy = 0, wxy = 0;
     float least = 1e30f;
-    for (std::size_t bin = 0; bin < kBins; ++bin) {
-        const auto begin = blocks.begin() + static_cast<std::ptrdiff_t>(blocks.size() * bin / kBins);
-        const auto end = blocks.begin() + static_cast<std::ptrdiff_t>(blocks.size() * (bin + 1) / kBins);
-        if (begin == end) continue;
+    for (auto begin = blocks.begin(), end = begin; begin != blocks.end(); begin = end) {
+        end = end_of_bin(begin, blocks);
         const double x = std::max((begin + (end - begin) / 2)->signal, 0.0f);
         const auto calm = begin + static_cast<std::ptrdiff_t>(static_cast<double>(end - begin) * kCalm);
         std::nth_element(begin, calm, end, [](const Block& a, const Block& b) { return a.variance < b.variance; });
         const double y = std::max(calm->variance / kCalmShare, 1.0f);
         least = std::min(least, static_cast<float>(y));
-        const double weight = 1 / (y * y);
+        const double weight = static_cast<double>(end - begin) / (y * y);
         w += weight;
         wx += weight * x;
         wxx += weight * x * x;

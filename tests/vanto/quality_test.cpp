@@ -121,6 +121,20 @@ TEST(Vanto, FaintColoursLeaveNoGhost) {
     for (int position = 0; position < 4; ++position) EXPECT_LT(std::abs(error[position] / light[position]), 0.1);
 }
 
+// Where the window clips there is no noise, and few places are as bright as each other.
+TEST(Vanto, NoiseIsKnownInADarkRoomWithABrightWindow) {
+    const sim::Scene scene = sim::room_scene(1000, 760);
+    for (const float gain : {1.0f, 4.0f, 100.0f}) {
+        sim::CaptureSettings settings = sim::burst(1);
+        settings.sensor_gain = gain;
+        sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        const FrameNoise noise = measure_noise(capture.records()[0].view(), {0, {1024, 1024, 1024, 1024}});
+        // On the 10-bit scale the simulator's variance is 0.15 g s + 0.04 g^2 + 2.
+        EXPECT_NEAR(noise.slope / (16 * 0.15f * gain), 1, 0.25) << "gain " << gain;
+        EXPECT_NEAR(noise.offset / (256 * (0.04f * gain * gain + 2)), 1, 0.25) << "gain " << gain;
+    }
+}
+
 TEST(Vanto, FramesLieOnTheReferenceWithinACell) {
     const sim::Scene scenes[] = {sim::street_scene(1024, 768), sim::room_scene(1024, 768)};
     for (const Light& light : {kBright, kDark, Light{0.25f, 32}}) {
