@@ -7,6 +7,13 @@
 
 namespace nyxe::registration {
 
+namespace {
+
+// From black to white it would round up to 128, which eight bits take for -128.
+std::int8_t eighth(int sum) { return static_cast<std::int8_t>(std::min((sum + 4) >> 3, 127)); }
+
+} // namespace
+
 cv::Mat downscale2x(const cv::Mat& image) {
     cv::Mat half(image.rows / 2, image.cols / 2, CV_8UC1);
     parallel_ranges(half.rows, 32, [&](int begin, int end) {
@@ -51,8 +58,8 @@ Gradients calcGradientXY(const cv::Mat& image) {
             auto* gx = gradients.x.ptr<std::int8_t>(y);
             auto* gy = gradients.y.ptr<std::int8_t>(y);
             for (int x = 0; x < width; ++x) {
-                gx[x] = static_cast<std::int8_t>((v[x + 1] - v[x - 1] + 4) >> 3);
-                gy[x] = static_cast<std::int8_t>((d[x - 1] + 2 * d[x] + d[x + 1] + 4) >> 3);
+                gx[x] = eighth(v[x + 1] - v[x - 1]);
+                gy[x] = eighth(d[x - 1] + 2 * d[x] + d[x + 1]);
             }
         }
     });

@@ -18,6 +18,16 @@ TEST(Corners, AreTheCornersOfASquare) {
     }
 }
 
+TEST(Gradients, PointFromBlackToWhite) {
+    cv::Mat image(20, 20, CV_8UC1, cv::Scalar(0));
+    image.colRange(10, 20) = cv::Scalar(255);
+    for (const cv::Mat& picture : {image, cv::Mat(255 - image)}) {
+        const int slope = picture.at<std::uint8_t>(10, 19) > 0 ? 127 : -127;
+        EXPECT_NEAR(calcGradientXY(picture).x.at<std::int8_t>(10, 10), slope, 1);
+        EXPECT_NEAR(calcGradientXY(picture.t()).y.at<std::int8_t>(10, 10), slope, 1);
+    }
+}
+
 TEST(Corners, KeepTheirDistanceAndSpread) {
     const cv::Mat image = textured_image({400, 300});
     const CornerGrid grid = {5, 4, 3, 50, 20};
