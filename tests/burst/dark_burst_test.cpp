@@ -47,6 +47,15 @@ TEST(DarkBurst, KeepsItsFaintTexture) {
     }
 }
 
+TEST(DarkBurst, MayHaveAsManyFramesAsACaptureHas) {
+    const sim::SimulatedCapture capture = sim::simulate(sim::dusk_scene(528, 528), sim::burst(KEL_NYXE_MAX_FRAMES));
+    for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {
+        const EveryMerge::Merged merged = every_merge()(mode, capture);
+        ASSERT_EQ(merged.result, KEL_NYXE_OK) << name_of(mode);
+        EXPECT_GT(merged.score.gain, 9) << name_of(mode);
+    }
+}
+
 // Someone's shadow takes 30 % of the light and moves on.
 TEST(DarkBurst, KeepsAFaintShadowAsDarkAsItIs) {
     constexpr int kLeft = 400, kTop = 250, kSize = 200, kSoft = 24;

@@ -15,8 +15,8 @@ namespace {
 md describe(const std::vector<_tag_RAWImage>& frames, int count) {
     const _tag_RAWImage& first = frames[0];
     md record;
-    record.count = count;
-    std::transform(frames.begin(), frames.begin() + std::min(count, LUMFA_MaxInput), record.input.begin(), as_image);
+    record.count = std::min(count, LUMFA_MaxInput); // a longer burst does without its last frames
+    std::transform(frames.begin(), frames.begin() + record.count, record.input.begin(), as_image);
     for (std::size_t i = 0; i < 4; ++i) record.blacklevel[i] = static_cast<std::int32_t>(first.black_level[i]);
     record.wbbgr = {first.awb_gain[2], first.awb_gain[1], first.awb_gain[0]};
     record.sensorgain = first.sensorGain;
