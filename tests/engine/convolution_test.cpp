@@ -244,6 +244,33 @@ TEST(CachedConvolution, RefusesOrdersOfOtherKernels) {
     EXPECT_EQ(code(kPointBlocks, 1), kNetUnsupported);
 }
 
+TEST(CachedConvolution, StaysInTheMemoryOfItsScratchTensor) {
+    NetWriter writer;
+    const std::uint32_t from = writer.input({{1, 4, 9, 9, 1}}), to = writer.tensor();
+    const std::uint32_t layer = writer.layer(KelN_OpType::Conv, {&from, 1}, {&to, 1});
+    auto& conv = writer.parameters<KelN_ConvLayer>(layer);
+    conv.channels = 4;
+    conv.kernel_h = conv.kernel_w = 3;
+    const std::vector<float> weights(16 * 16, 1);
+    writer.constant(layer, {{16 * 16, 1, 1, 1, 1}, kF32, kTransformedBlocks}, weights.data());
+    writer.output(to);
+    Model model = writer.finish();
+    // The tensor keeps its shape, but has the last 16 bytes of the workspace alone.
+    KelN_Net& net = *reinterpret_cast<KelN_Net*>(model.image.data());
+    KelN_Tensor& scratch = net.at<KelN_Tensor>(extension(net)->scratch);
+    const KelN_OffsetList& starts = net.at<KelN_MemPlanner>(net.planner).starts;
+    (&net.at<std::uint32_t>(starts.first))[scratch.block - 1] = 8 + net.workspace_size - 16;
+    scratch.capacity = 16;
+
+    LoadedNet loaded(model);
+    ASSERT_EQ(loaded.create(), kNetOk);
+    const std::vector<float> in(4 * 81, 1);
+    std::vector<float> out(4 * 49);
+    qubo_set_input_data(loaded.get(), 0, in.data());
+    qubo_set_output_data(loaded.get(), 0, out.data());
+    EXPECT_EQ(qubo_net_run(loaded.get(), 0), kNetUnsupported);
+}
+
 TEST(InnerProduct, MultipliesItemsAndRows) {
     struct Case {
         std::uint32_t batch, channels, height, width, outputs, out_height, out_width;

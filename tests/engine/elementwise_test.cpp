@@ -189,6 +189,25 @@ TEST(Elementwise, ChannelsHaveTheirOwnFactorsSlopesAndBounds) {
                 }));
 }
 
+// Numbers become fixed point in packed rows of 8, and what they were.
+std::vector<float> there_and_back(const Shape& shape, const std::vector<float>& data, std::vector<float> back) {
+    NetWriter writer;
+    const std::uint32_t first = writer.input({shape});
+    const std::uint32_t packed = writer.tensor({.type = kI32});
+    const std::uint32_t last = writer.tensor();
+    writer.parameters<KelN_FixPointLayer>(writer.layer(Op::FixPoint, {&first, 1}, {&packed, 1})).multiplier = 256;
+    writer.parameters<KelN_FixPointLayer>(writer.layer(Op::UnfixPoint, {&packed, 1}, {&last, 1})).multiplier = 256;
+    std::fill_n(writer.tensor_at(packed).alignment, 5, 1);
+    writer.tensor_at(packed).alignment[0] = 8;
+    writer.output(last);
+    LoadedNet net(writer.finish());
+    EXPECT_EQ(net.create(), kNetOk);
+    qubo_set_input_data(net.get(), 0, data.data());
+    qubo_set_output_data(net.get(), 0, back.data());
+    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+    return back;
+}
+
 TEST(Elementwise, BytesBecomeFloatsAndFixedPoint) {
     const Values<std::uint8_t> in({1, 2, 3, 10}, [](std::size_t i) { return i * 4; });
     const TensorForm form{.scale = 0.5f, .zero_point = 128};
@@ -197,26 +216,12 @@ TEST(Elementwise, BytesBecomeFloatsAndFixedPoint) {
     for (std::size_t i = 0; i < in.data.size(); ++i)
         EXPECT_EQ(out.data[i], 0.5f * (static_cast<float>(in.data[i]) - 128));
 
-    // Packed rows of 8 with zeros behind the fifth value, and back.
-    NetWriter writer;
-    const std::uint32_t first = writer.input({{2, 3, 2, 5, 1}});
-    const std::uint32_t packed = writer.tensor({.type = kI32});
-    const std::uint32_t last = writer.tensor();
-    const std::uint32_t fix = writer.layer(Op::FixPoint, {&first, 1}, {&packed, 1});
-    const std::uint32_t unfix = writer.layer(Op::UnfixPoint, {&packed, 1}, {&last, 1});
-    writer.parameters<KelN_FixPointLayer>(fix).multiplier = writer.parameters<KelN_FixPointLayer>(unfix).multiplier =
-        256;
-    std::fill_n(writer.tensor_at(packed).alignment, 5, 1);
-    writer.tensor_at(packed).alignment[0] = 8;
-    writer.output(last);
-    LoadedNet net(writer.finish());
-    ASSERT_EQ(net.create(), kNetOk);
-    std::vector<float> data(60), back(60);
+    std::vector<float> data(60);
     for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<float>(i) / 4 - 7.75f;
-    qubo_set_input_data(net.get(), 0, data.data());
-    qubo_set_output_data(net.get(), 0, back.data());
-    ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
-    EXPECT_EQ(back, data);
+    EXPECT_EQ(there_and_back({2, 3, 2, 5, 1}, data, std::vector<float>(60)), data);
+    // The net's planes end at multiples of four elements, the caller's buffer with the fifth.
+    EXPECT_EQ(there_and_back({1, 1, 1, 5, 1}, {1, 2, 3, 4, 5}, std::vector<float>(6, 7)),
+              (std::vector<float>{1, 2, 3, 4, 5, 7}));
 }
 
 } // namespace

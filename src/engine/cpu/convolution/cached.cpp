@@ -36,14 +36,14 @@ const KelN_Tensor* scratch_tensor(const LayerCall& call) {
 
 std::byte* work_area(const OperatorCall& call, std::uint64_t need) {
     const KelN_Tensor* tensor = scratch_tensor(call);
-    return tensor_bytes(*tensor) >= need ? reinterpret_cast<std::byte*>(tensor->bound) : call.scratch;
+    return tensor->capacity >= need ? reinterpret_cast<std::byte*>(tensor->bound) : call.scratch;
 }
 
 // Whether there is a kernel for the layer, and room for it.
 bool serves(const LayerCall& call) {
     const KelN_Tensor* tensor = scratch_tensor(call);
     const std::uint64_t capacity = cached_capacity(call);
-    return tensor != nullptr && capacity != 0 && tensor_bytes(*tensor) >= capacity;
+    return tensor != nullptr && capacity != 0 && tensor->capacity >= capacity;
 }
 
 // Where the weights of the layer's order stand, and how many there are.
@@ -183,8 +183,7 @@ std::uint64_t cached_scratch(const LayerCall& call) {
     if (!describe(call, sweep)) return 0;
     const std::uint64_t need = own_need(call, sweep);
     const KelN_NetExtension* more = extension(call.net);
-    const bool fits =
-        more != nullptr && more->scratch != 0 && tensor_bytes(call.net.at<KelN_Tensor>(more->scratch)) >= need;
+    const bool fits = more != nullptr && more->scratch != 0 && call.net.at<KelN_Tensor>(more->scratch).capacity >= need;
     return fits ? 0 : need;
 }
 

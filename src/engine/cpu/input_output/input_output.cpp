@@ -89,8 +89,11 @@ std::uint32_t set_up_output(const OperatorCall& call) {
     const KelN_LayerClass* producer = producer_class(call.net, tensor.producer);
     if (producer == nullptr || producer->type != KelN_OpType::UnfixPoint) return kNetOk;
     restore_memory(call.net, tensor);
+    const Placement host = host_placement(io);
+    // What stands between the tensor's rows and planes, and behind the last one, is written too.
     const bool alike = io.layout == kPlanar && io.type == tensor.type && io.data != nullptr &&
-                       host_placement(io).same(tensor_placement(tensor), tensor.shape);
+                       host.same(tensor_placement(tensor), tensor.shape) &&
+                       host.n * tensor.shape[kN] >= strides(tensor).all;
     if (alike) use_caller_buffer(io, tensor);
     return kNetOk;
 }
