@@ -30,12 +30,14 @@ constexpr Format kFormats[] = {
 constexpr int kWidth = 250, kHeight = 130;
 constexpr std::size_t kRow = 64; // alignment of the caller's rows
 
-// Luma and chroma of every pixel. Those that share chroma have the same.
-cv::Mat picture(const Format& format) {
-    cv::Mat yuv(kHeight, kWidth, CV_8UC3);
-    for (int y = 0; y < kHeight; ++y)
+// Luma and chroma of every pixel. Those that share chroma have the same; an odd last row has that of the rows above.
+cv::Mat picture(const Format& format, int height = kHeight) {
+    const int chroma_rows = height / format.rows_sharing_chroma;
+    cv::Mat yuv(height, kWidth, CV_8UC3);
+    for (int y = 0; y < height; ++y)
         for (int x = 0; x < kWidth; ++x) {
-            const double cx = x / 2 * 2, cy = y / format.rows_sharing_chroma * format.rows_sharing_chroma;
+            const double cx = x / 2 * 2;
+            const double cy = std::min(y / format.rows_sharing_chroma, chroma_rows - 1) * format.rows_sharing_chroma;
             yuv.at<cv::Vec3b>(y, x) = {cv::saturate_cast<uchar>(128 + 60 * std::sin(x * 0.05) * std::cos(y * 0.07)),
                                        cv::saturate_cast<uchar>(128 + 35 * std::sin(cx * 0.03 + 1)),
                                        cv::saturate_cast<uchar>(128 + 35 * std::cos(cy * 0.04 + cx * 0.01))};
@@ -47,9 +49,10 @@ std::size_t aligned(std::size_t size) { return (size + kRow - 1) / kRow * kRow; 
 
 std::vector<std::uint8_t> camera_buffer(const Format& format, const cv::Mat& yuv) {
     const std::size_t row = aligned(kWidth), half = aligned(kWidth / 2);
-    const auto rows = static_cast<std::size_t>(kHeight / format.rows_sharing_chroma);
-    std::vector<std::uint8_t> buffer(format.layout == kYuyv ? aligned(2 * kWidth) * kHeight : row * kHeight * 2);
-    for (int y = 0; y < kHeight; ++y)
+    const auto height = static_cast<std::size_t>(yuv.rows);
+    const auto rows = height / static_cast<std::size_t>(format.rows_sharing_chroma);
+    std::vector<std::uint8_t> buffer(format.layout == kYuyv ? aligned(2 * kWidth) * height : row * height * 2);
+    for (int y = 0; y < yuv.rows; ++y)
         for (int x = 0; x < kWidth; ++x) {
             const cv::Vec3b p = yuv.at<cv::Vec3b>(y, x);
             const auto line = static_cast<std::size_t>(y), column = static_cast<std::size_t>(x);
@@ -58,8 +61,8 @@ std::vector<std::uint8_t> camera_buffer(const Format& format, const cv::Mat& yuv
                 buffer[line * aligned(2 * kWidth) + 2 * column + 1] = p[1 + x % 2];
                 continue;
             }
-            std::uint8_t* chroma = &buffer[row * kHeight];
-            const std::size_t below = line / static_cast<std::size_t>(format.rows_sharing_chroma);
+            std::uint8_t* chroma = &buffer[row * height];
+            const std::size_t below = std::min(line / static_cast<std::size_t>(format.rows_sharing_chroma), rows - 1);
             buffer[line * row + column] = p[0];
             if (format.layout == kNv21 || format.layout == kNv12) {
                 chroma[below * row + column] = p[(x % 2 == 0) == (format.layout == kNv12) ? 1 : 2];
@@ -88,8 +91,9 @@ cv::Mat to_bgr(const cv::Mat& yuv) {
 // Runs one layer on a picture of the camera and gives its three planes as a picture.
 template <class Record, class Set> cv::Mat run(const Format& format, Op type, const cv::Mat& yuv, const Set& set) {
     NetWriter writer;
-    TensorForm form{{1, 2, kHeight, kWidth, 1}, kU8, format.layout};
-    if (format.layout == kYuyv) form.shape = {1, 1, kHeight, 2 * kWidth, 1};
+    const auto height = static_cast<std::uint32_t>(yuv.rows);
+    TensorForm form{{1, 2, height, kWidth, 1}, kU8, format.layout};
+    if (format.layout == kYuyv) form.shape = {1, 1, height, 2 * kWidth, 1};
     const std::uint32_t in = writer.input(form), out = writer.tensor({.type = kU8});
     const std::uint32_t layer = writer.layer(type, {&in, 1}, {&out, 1});
     set(writer.parameters<Record>(layer));
@@ -135,6 +139,11 @@ TEST(Camera, ConvertsEveryFormat) {
         cv::Mat swapped;
         cv::cvtColor(rgb, swapped, cv::COLOR_RGB2BGR);
         EXPECT_EQ(largest_difference(bgr, swapped), 0) << format.name;
+
+        const cv::Mat odd = picture(format, kHeight - 1);
+        const cv::Mat odd_bgr =
+            run<KelN_ColorConvertLayer>(format, format.to_rgb, odd, [](auto& p) { p.chlorder = kBgr; });
+        EXPECT_LE(largest_difference(odd_bgr, to_bgr(odd)), 1) << format.name << " with an odd height";
     }
 }
 

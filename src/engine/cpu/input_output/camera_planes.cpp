@@ -104,7 +104,7 @@ std::uint32_t lay_out(KelN_Net& net, const KelN_IOLayer& io, const KelN_Tensor& 
         for (std::uint64_t plane = 0; plane < 2; ++plane)
             for (std::uint64_t odd = 0; odd < 2; ++odd)
                 picture.add({(height + 1 - odd) / 2, width / 2, host_plane + plane * second + odd * host_half,
-                             2 * host_half, inside.channel + plane * (height / 2) * inside.row + odd * (width / 2),
+                             2 * host_half, inside.channel + plane * height * inside.row / 2 + odd * (width / 2),
                              inside.row});
         return kNetOk;
     }
