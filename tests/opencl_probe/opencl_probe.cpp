@@ -11,6 +11,8 @@
 #include <mutex>
 
 #include <dlfcn.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 namespace {
 
@@ -21,6 +23,7 @@ bool fails() { return ++call_count == failing_call; }
 
 std::atomic<int> object_count = 0;
 std::atomic<bool> groups_refused = false;
+std::atomic<bool> buffers_guarded = false;
 
 template <class Object> Object counted(Object object) {
     object_count += object != nullptr;
@@ -67,6 +70,17 @@ private:
 Memory& memory() {
     static Memory instance;
     return instance;
+}
+
+// Memory that ends where a page begins which nobody may touch. It stays for the rest of the process.
+void* guarded_memory(std::size_t size) {
+    constexpr std::size_t kAlignment = 128;
+    const auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+    const std::size_t used = (size + page - 1) / page * page;
+    auto* const start = static_cast<char*>(
+        mmap(nullptr, used + page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
+    mprotect(start + used, page, PROT_NONE);
+    return start + (used - size) / kAlignment * kAlignment;
 }
 
 struct Measurement {
@@ -175,6 +189,10 @@ cl_mem clCreateBuffer(cl_context context, cl_mem_flags flags, size_t size, void*
         if (status != nullptr) *status = CL_OUT_OF_RESOURCES;
         return nullptr;
     }
+    if (buffers_guarded && host == nullptr) {
+        host = guarded_memory(size);
+        flags = (flags & ~cl_mem_flags{CL_MEM_ALLOC_HOST_PTR}) | CL_MEM_USE_HOST_PTR;
+    }
     cl_mem buffer = counted(REAL(clCreateBuffer)(context, flags, size, host, status));
     memory().add(buffer, size);
     return buffer;
@@ -231,6 +249,8 @@ void fail_call(int number) {
 int calls() { return call_count; }
 
 void refuse_groups(bool refuse) { groups_refused = refuse; }
+
+void guard_buffers(bool guard) { buffers_guarded = guard; }
 
 int objects() { return object_count; }
 

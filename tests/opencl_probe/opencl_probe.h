@@ -16,6 +16,9 @@ int calls();
 // Whether launches with a local size are refused, as drivers do that want it to divide the global size.
 void refuse_groups(bool refuse);
 
+// Whether whoever reads or writes more than a few bytes behind a buffer made from now on ends the process.
+void guard_buffers(bool guard);
+
 // Contexts, queues, programs, kernels, buffers and images that were made and not yet released.
 int objects();
 

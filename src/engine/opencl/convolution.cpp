@@ -150,12 +150,14 @@ std::uint32_t run_winograd(const OperatorCall& call) {
     const int across = (number(out.shape[kW]) + 3) / 4, down = (number(out.shape[kH]) + 3) / 4;
     const int count = (across * down + gpu.lanes() - 1) / gpu.lanes() * gpu.lanes();
     bool fresh = false;
-    const ocl::OclMem* kernels = keep_floats(call, 0, std::uint64_t{36} * outputs * inputs, &fresh);
+    const std::uint64_t read_past = std::uint64_t{WINOGRAD_OUTPUTS} * inputs; // where fewer outputs are left
+    const ocl::OclMem* kernels = keep_floats(call, 0, std::uint64_t{36} * outputs * inputs + read_past, &fresh);
     const ocl::OclMem* tiles = keep_floats(call, kSharedPlaces, std::uint64_t{36} * inputs * count);
     const ocl::OclMem* products = keep_floats(call, kSharedPlaces + 1, std::uint64_t{36} * outputs * count);
-    if (kernels == nullptr || tiles == nullptr || products == nullptr) return kNetTooSmall;
-    if (fresh) launch(call, "winograd_4x4_3x3_step0", {inputs, outputs}, 0, Constant{0}, *kernels, inputs, outputs);
-    std::uint32_t result = kNetOk;
+    std::uint32_t result = kernels == nullptr || tiles == nullptr || products == nullptr ? kNetTooSmall : kNetOk;
+    if (fresh && result == kNetOk)
+        result = launch(call, "winograd_4x4_3x3_step0", {inputs, outputs}, 0, Constant{0}, *kernels, inputs, outputs);
+    if (fresh && result != kNetOk) forget(call, 0);
     for (int n = 0; n < number(in.shape[kN]) && result == kNetOk; ++n) {
         launch(call, "winograd_4x4_3x3_step1", {(across + gpu.lanes() - 1) / gpu.lanes(), down, inputs}, 0, in, *tiles,
                conv.pad_left, conv.pad_top, across, count, n * inputs);

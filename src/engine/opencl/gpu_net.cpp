@@ -55,6 +55,7 @@ TensorMemory GpuNet::tensor_memory(std::uint32_t type, std::uint32_t width, std:
 }
 
 bool GpuNet::holds(const KelN_Tensor& tensor) const {
+    if (strides(tensor).all > INT32_MAX) return false; // more than kernels, and the numbers below, can count
     const TensorMemory& memory = memory_of(tensor);
     const std::uint32_t width = tensor.shape[kW], height = tensor.shape[kH], count = planes(tensor);
     if (images_) return width <= memory.width && height <= memory.height && count <= memory.planes;

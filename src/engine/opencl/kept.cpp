@@ -1,7 +1,16 @@
 #include "engine/core/net.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe {
+
+// Slopes are the last constant.
+bool launching::provides(const OperatorCall& call, const gpu::Activation& activation) {
+    if (activation.kind != gpu::ACTIVATION_SLOPES)
+        return activation.kind >= gpu::ACTIVATION_NONE && activation.kind < gpu::ACTIVATION_SLOPES;
+    return gpu::constant_elements(call, call.constants() - 1) >= call.output().shape[kC];
+}
+
+namespace gpu {
 namespace {
 
 TensorMemory& kept(const OperatorCall& call, std::uint32_t place) {
@@ -29,13 +38,15 @@ const ocl::OclMem* keep_floats(const OperatorCall& call, std::uint32_t place, st
     return nullptr;
 }
 
+void forget(const OperatorCall& call, std::uint32_t place) { kept(call, place) = {}; }
+
 bool keep_tensor(const OperatorCall& call, KelN_Tensor& tensor, std::uint32_t place) {
     TensorMemory& held = kept(call, place);
     GpuNet& gpu = gpu_of(call.net);
     tensor.bound = reinterpret_cast<std::uint64_t>(&held);
     if (held.memory && gpu.holds(tensor)) return true;
     held = gpu.tensor_memory(tensor.type, tensor.shape[kW], tensor.shape[kH], planes(tensor));
-    return static_cast<bool>(held.memory);
+    return held.memory && gpu.holds(tensor);
 }
 
 std::uint32_t keep_constants_as_tensors(const OperatorCall& call) {
@@ -67,4 +78,5 @@ int group_size(const OperatorCall& call, const char* kernel, std::uint64_t work)
     return size;
 }
 
-} // namespace nyxe::gpu
+} // namespace gpu
+} // namespace nyxe

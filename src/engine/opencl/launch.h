@@ -8,6 +8,7 @@
 
 #include <tuple>
 
+#include "engine/core/log.h"
 #include "engine/opencl/gpu_net.h"
 
 namespace nyxe {
@@ -41,6 +42,10 @@ inline auto arguments(const OperatorCall& call, Constant constant) {
 inline auto arguments(const OperatorCall&, const ocl::OclMem& buffer) { return std::tuple(buffer.buffer()); }
 template <class Value> auto arguments(const OperatorCall&, const Value& value) { return std::tuple(value); }
 
+// Whether the layer has what an argument makes kernels read.
+template <class Value> bool provides(const OperatorCall&, const Value&) { return true; }
+bool provides(const OperatorCall& call, const gpu::Activation& activation);
+
 } // namespace launching
 
 inline std::string kernel_name(const OperatorCall& call, const char* kernel) {
@@ -51,6 +56,8 @@ inline std::string kernel_name(const OperatorCall& call, const char* kernel) {
 template <class... Arguments>
 std::uint32_t launch(const OperatorCall& call, const char* kernel, ocl::WorkSize size, int group,
                      const Arguments&... values) {
+    if (!(launching::provides(call, values) && ...))
+        return KELN_FAIL(kNetInvalid, "Error: the layer at %u has no such activation.", call.offset);
     GpuNet& gpu = gpu_of(call.net);
     const std::string name = kernel_name(call, kernel);
     std::apply(

@@ -56,6 +56,8 @@ constexpr std::uint32_t kSharedPlaces = 100;
 const ocl::OclMem* keep_floats(const OperatorCall& call, std::uint32_t place, std::uint64_t elements,
                                bool* fresh = nullptr);
 bool keep_tensor(const OperatorCall& call, KelN_Tensor& tensor, std::uint32_t place = 0);
+// Gives a layer's memory up, so that it is fresh again. For results that later runs would take, and that failed.
+void forget(const OperatorCall& call, std::uint32_t place);
 
 // As many work items for a group as there is work, a power of two.
 int group_size(const OperatorCall& call, const char* kernel, std::uint64_t work);

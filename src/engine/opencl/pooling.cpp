@@ -54,8 +54,8 @@ std::uint32_t run_pooling(const OperatorCall& call) {
                            pads.window.top,
                            pads.window.left,
                            int{average},
-                           counts ? number(in.shape[kH]) + pads.window.bottom : 0,
-                           counts ? number(in.shape[kW]) + pads.window.right : 0};
+                           counts ? number(in.shape[kH]) + pads.border.bottom : 0,
+                           counts ? number(in.shape[kW]) + pads.border.right : 0};
     return launch(call, "pooling", items(call, out), 0, in, out, window);
 }
 

@@ -48,11 +48,13 @@ std::uint32_t run_matrix_product(const OperatorCall& call) {
                                     : call.input(call.inputs() > 1 ? 1 : 0);
     const KelN_Tensor& out = call.output();
     // A vector that lies along the channels is a fully connected layer's input.
-    if (layer.order == KelN_MatMulLayer::kConstantSecond && first.shape[kC] > 1)
+    const bool channels = layer.order == KelN_MatMulLayer::kConstantSecond && first.shape[kC] > 1;
+    if (first.shape[channels ? kC : kW] != second.shape[kH] || first.shape[kH] < out.shape[kH] ||
+        second.shape[kW] < out.shape[kW])
+        return KELN_FAIL(kNetInvalid, "Error: the shapes of the matrices do not agree.");
+    if (channels)
         return launch(call, "matmul_axis_c", items(call, out), 0, first, second, out, slopes(call),
                       activation_of(layer.activation));
-    if (first.shape[kW] != second.shape[kH] || first.shape[kH] < out.shape[kH] || second.shape[kW] < out.shape[kW])
-        return KELN_FAIL(kNetInvalid, "Error: the shapes of the matrices do not agree.");
     return launch(call, "matmul_axis_w", items(call, out, MATMUL_ROWS), 0, first, second, out, slopes(call),
                   activation_of(layer.activation));
 }

@@ -28,11 +28,14 @@ std::uint32_t measure(const OperatorCall& call, int each, float epsilon, bool ma
     const int sets = number(planes(in)) / each;
     bool fresh = false;
     result = {keep_floats(call, 0, sets), keep_floats(call, 1, sets, &fresh)};
-    if (result.means == nullptr || result.factors == nullptr) return kNetTooSmall;
+    if (result.means == nullptr || result.factors == nullptr) return forget(call, 1), kNetTooSmall;
     if (may_keep && !fresh && KelN_Net_KeepsStatistics(call.net)) return kNetOk;
     const std::uint64_t work = std::uint64_t{in.shape[kH]} * in.shape[kW] * each / gpu_of(call.net).lanes();
     const int group = group_size(call, "instance_norm_step0", work);
-    return launch(call, "instance_norm_step0", {group, sets}, group, in, *result.means, *result.factors, epsilon, each);
+    const std::uint32_t code =
+        launch(call, "instance_norm_step0", {group, sets}, group, in, *result.means, *result.factors, epsilon, each);
+    if (code != kNetOk) forget(call, 1);
+    return code;
 }
 
 bool has_factors(const OperatorCall& call) {

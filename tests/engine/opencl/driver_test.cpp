@@ -3,7 +3,10 @@
 
 #include <thread>
 
+#include "engine/core/net.h"
+#include "engine/layers/arrangement.h"
 #include "engine/layers/convolution.h"
+#include "engine/layers/elementwise.h"
 #include "engine/one_layer.h"
 #include "opencl_probe/opencl_probe.h"
 
@@ -101,6 +104,103 @@ TEST(GpuNets, ReportEveryFailureOfTheDriverAndUndoWhatTheyBegan) {
     }
     EXPECT_GT(created, 10);
     EXPECT_GT(reported, 5);
+}
+
+// Transformed weights are made in the first run and kept.
+TEST(GpuNets, RunAsWellAsEverAfterAFirstRunThatFailed) {
+    NetWriter writer(kRunnerOpenCl);
+    const std::uint32_t from = writer.input({{1, 64, 8, 8, 1}}), to = writer.tensor();
+    const std::uint32_t layer = writer.layer(KelN_OpType::Conv, {&from, 1}, {&to, 1});
+    auto& conv = writer.parameters<KelN_ConvLayer>(layer);
+    conv.channels = 64;
+    conv.kernel_h = conv.kernel_w = 3;
+    std::vector<float> weights(64 * 64 * 9);
+    for (std::size_t i = 0; i < weights.size(); ++i) weights[i] = static_cast<float>(i % 7) - 3;
+    writer.constant(layer, {{64, 64, 3, 3, 1}}, weights.data());
+    writer.output(to);
+    LoadedNet net(writer.finish());
+    const std::vector<float> in(64 * 8 * 8, 1);
+    std::vector<float> out(64 * 6 * 6), good;
+    const auto run = [&] {
+        std::fill(out.begin(), out.end(), -1.0f);
+        qubo_set_input_data(net.get(), 0, in.data());
+        qubo_set_output_data(net.get(), 0, out.data());
+        return qubo_net_run(net.get(), 0);
+    };
+    int calls = 0, failed = 0;
+    for (int call = 0; call <= calls; ++call) {
+        ASSERT_EQ(net.create(), kNetOk);
+        opencl_probe::fail_call(call);
+        const std::uint32_t result = run();
+        if (call == 0) calls = opencl_probe::calls();
+        if (call == 0) good = out;
+        opencl_probe::fail_call(0);
+        if (result != kNetOk) {
+            ++failed;
+            ASSERT_EQ(run(), kNetOk) << "call " << call;
+        }
+        ASSERT_EQ(out, good) << "call " << call;
+        ASSERT_EQ(net.release(), kNetOk);
+    }
+    EXPECT_GT(failed, 10);
+}
+
+TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
+    const auto one = [](std::size_t) { return 1; };
+    const auto activated = [&](std::uint32_t code, std::uint32_t slopes) {
+        OneLayer sum(KelN_OpType::Eltwise);
+        sum.parameters<KelN_EltwiseLayer>().activation = code;
+        sum.input(Values<float>({1, 3, 4, 5}, one)).input(Values<float>({1, 3, 4, 5}, one));
+        if (slopes > 0) sum.constant(Values<float>({slopes}, one));
+        return sum.on(kRunnerOpenCl).run_code();
+    };
+    EXPECT_EQ(activated(kPReluActivation, 3), kNetOk);
+    EXPECT_EQ(activated(kPReluActivation, 2), kNetInvalid);
+    EXPECT_EQ(activated(kPReluActivation, 0), kNetInvalid);
+    EXPECT_EQ(activated(kPReluActivation + 1, 3), kNetInvalid);
+
+    const auto multiplied = [&](std::uint32_t rows) {
+        OneLayer product(KelN_OpType::MatMul);
+        product.parameters<KelN_MatMulLayer>().order = KelN_MatMulLayer::kConstantSecond;
+        product.parameters<KelN_MatMulLayer>().output_extent = 7;
+        product.input(Values<float>({1, 6, 1, 1}, one)).constant(Values<float>({1, 1, rows, 7}, one));
+        return product.on(kRunnerOpenCl).run_code();
+    };
+    EXPECT_EQ(multiplied(6), kNetOk);
+    EXPECT_EQ(multiplied(5), kNetInvalid);
+
+    // So many planes that their number begins anew at 1.
+    LoadedNet net(small_net());
+    ASSERT_EQ(net.create(), kNetOk);
+    const std::uint32_t shape[] = {641, 6700417, 1, 1, 1};
+    qubo_set_input_shape5d(net.get(), 0, shape);
+    EXPECT_EQ(KelN_Net_ReshapeIfDirty(*net.get()), kNetTooSmall);
+}
+
+// Work items make several channels at once, also where the layer has fewer left.
+TEST(GpuNets, ReadNothingBehindTheirWeights) {
+    struct Kernel {
+        KelN_OpType type;
+        std::uint32_t inputs, outputs, size;
+    };
+    opencl_probe::guard_buffers(true);
+    for (const Kernel& kernel : {Kernel{KelN_OpType::Conv, 300, 5, 3}, Kernel{KelN_OpType::Conv, 300, 65, 3},
+                                 Kernel{KelN_OpType::DeConv, 300, 1, 4}}) {
+        OneLayer layer(kernel.type);
+        const auto set = [&](auto& conv) {
+            conv.channels = kernel.outputs;
+            conv.kernel_h = conv.kernel_w = kernel.size;
+        };
+        if (kernel.type == KelN_OpType::Conv)
+            set(layer.parameters<KelN_ConvLayer>());
+        else
+            set(layer.parameters<KelN_DeConvLayer>());
+        const auto one = [](std::size_t) { return 1; };
+        layer.input(Values<float>({1, kernel.inputs, 6, 6}, one))
+            .constant(Values<float>({kernel.outputs, kernel.inputs, kernel.size, kernel.size}, one));
+        EXPECT_EQ(layer.on(kRunnerOpenCl).run_code(), kNetOk);
+    }
+    opencl_probe::guard_buffers(false);
 }
 
 TEST(GpuNets, RunOnTwoThreadsAsTheyDoOneAfterTheOther) {

@@ -19,7 +19,8 @@ Case plain(const std::string& name, Op type, const Floats& input = kInput) {
 
 std::vector<Case> poolings() {
     std::vector<Case> all;
-    const auto add = [&](const char* name, std::uint32_t method, std::array<std::uint32_t, 4> k, int pad) {
+    const auto add = [&](const char* name, std::uint32_t method, std::array<std::uint32_t, 4> k, int pad,
+                         std::uint32_t size_rule = 2) {
         Case one = plain(name, Op::Pooling);
         auto& pool = one.layer.parameters<KelN_PoolingLayer>();
         pool.method = method;
@@ -28,7 +29,7 @@ std::vector<Case> poolings() {
         pool.stride_h = k[2];
         pool.stride_w = k[3];
         pool.pad_top = pool.pad_left = pool.pad_bottom = pool.pad_right = pad;
-        pool.size_rule = 2;
+        pool.size_rule = size_rule;
         all.push_back(one);
     };
     add("pooling_ave_k2x2_s2x2", kAverage, {2, 2, 2, 2}, 0);
@@ -36,6 +37,7 @@ std::vector<Case> poolings() {
     add("pooling_ave_k3x3_s2x2", kAverage, {3, 3, 2, 2}, 1);
     add("pooling_ave_k3x3_s3x3", kAverage, {3, 3, 3, 3}, 0);
     add("pooling_ave_k4x4_s1x1", kAverage, {4, 4, 1, 1}, 0);
+    add("pooling_ave_beyond_the_padding", kAverage, {4, 4, 3, 3}, 1, 0);
     add("pooling_ave_k4x8_s4x8", kAverage, {4, 8, 4, 8}, 0);
     add("pooling_ave_k7x7_s1x1", kAverage, {7, 7, 1, 1}, 0);
     add("pooling_k1x1_s2x2", kMaximum, {1, 1, 2, 2}, 0);
