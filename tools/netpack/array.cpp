@@ -59,6 +59,14 @@ std::string to_string(const Dims& dims) {
     return text.empty() ? "scalar" : text;
 }
 
+Dims Array::integers() const {
+    constexpr double kLimit = 0x1p63;
+    Dims result;
+    for (const double value : values)
+        result.push_back(value >= kLimit ? INT64_MAX : value <= -kLimit ? INT64_MIN : static_cast<std::int64_t>(value));
+    return result;
+}
+
 Array read_array(const TensorProto& tensor) {
     if (tensor.data_location() == TensorProto::EXTERNAL)
         throw std::runtime_error("the data of '" + tensor.name() + "' are in a file of their own");

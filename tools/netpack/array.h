@@ -22,7 +22,7 @@ struct Array {
     std::vector<double> values;
 
     std::vector<float> floats() const { return {values.begin(), values.end()}; }
-    Dims integers() const { return {values.begin(), values.end()}; }
+    Dims integers() const; // the largest integers, which mean "to the end", stay as large as they can be
 };
 
 // They throw std::runtime_error.

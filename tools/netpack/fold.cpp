@@ -19,15 +19,33 @@ Array constant(const onnx::NodeProto& node) {
     return {{static_cast<std::int64_t>(list.size())}, onnx::TensorProto::INT64, {list.begin(), list.end()}};
 }
 
-// Operands of equal size, or one of them a single number.
+// What an array has for element `i` of a shape, when it repeats along its axes of one element.
+double repeated(const Array& array, const Dims& shape, std::size_t i) {
+    std::size_t place = 0, step = 1;
+    for (std::size_t axis = 1; axis <= array.dims.size(); ++axis) {
+        const auto extent = static_cast<std::size_t>(array.dims[array.dims.size() - axis]);
+        const auto all = static_cast<std::size_t>(shape[shape.size() - axis]);
+        place += extent > 1 ? i % all * step : 0;
+        step *= extent;
+        i /= all;
+    }
+    return array.values[place];
+}
+
 bool combine(const Inputs& in, Array& out, const std::function<double(double, double)>& operation) {
     const Array& a = *in[0];
     const Array& b = *in[1];
-    if (a.values.size() != b.values.size() && a.values.size() != 1 && b.values.size() != 1) return false;
-    const Array& shape = a.values.size() >= b.values.size() ? a : b;
-    out = {shape.dims, a.type, std::vector<double>(shape.values.size())};
+    Dims shape = a.dims.size() >= b.dims.size() ? a.dims : b.dims;
+    for (const Array* array : in)
+        for (std::size_t axis = 1; axis <= array->dims.size(); ++axis) {
+            const std::int64_t extent = array->dims[array->dims.size() - axis];
+            std::int64_t& all = shape[shape.size() - axis];
+            if (all == 1) all = extent;
+            if (extent != all && extent != 1) return false;
+        }
+    out = {shape, a.type, std::vector<double>(count(shape))};
     for (std::size_t i = 0; i < out.values.size(); ++i)
-        out.values[i] = operation(a.values[a.values.size() == 1 ? 0 : i], b.values[b.values.size() == 1 ? 0 : i]);
+        out.values[i] = operation(repeated(a, shape, i), repeated(b, shape, i));
     return true;
 }
 

@@ -187,7 +187,7 @@ void Node::take(const onnx::NodeProto& reader) {
     last_ = &reader;
 }
 
-Fused Node::take_activation(std::size_t channels) {
+Fused Node::take_activation(std::size_t channels, std::size_t axis) {
     const onnx::NodeProto* reader = only_reader();
     if (reader == nullptr) return {};
     Fused fused;
@@ -204,9 +204,10 @@ Fused Node::take_activation(std::size_t channels) {
         fused = {kPReluActivation, std::vector<float>(channels, tools::real(*reader, "alpha", 0.01f))};
     } else if (reader->op_type() == "PRelu") {
         const Array* slopes = packer_.graph_.constant(reader->input(1));
+        const std::size_t behind = packer_.graph_.dims(reader->input(0)).size() - axis;
         const bool by_channel =
             slopes != nullptr && slopes->values.size() == channels &&
-            (channels == 1 || (slopes->dims.size() == 3 && slopes->dims[0] == std::int64_t(channels)));
+            (channels == 1 || (slopes->dims.size() == behind && slopes->dims[0] == std::int64_t(channels)));
         if (!by_channel) return {};
         fused = {kPReluActivation, slopes->floats()};
     } else {

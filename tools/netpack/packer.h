@@ -101,7 +101,8 @@ public:
     void give(Value value, std::size_t output = 0);
 
     // If the only reader of this node's output is an activation that layers can apply themselves, takes it over.
-    Fused take_activation(std::size_t channels);
+    // `axis` is that of the channels in the ONNX shape.
+    Fused take_activation(std::size_t channels, std::size_t axis = 1);
     // The same for a batch normalisation: factors and offsets of the channels.
     struct Normalisation {
         std::vector<float> factors, offsets;

@@ -83,6 +83,9 @@ private:
         if (!keeps_scale(type) && !convert(call, type, layer))
             throw std::runtime_error("the layer " + std::string(find_layer_class(type)->name) +
                                      " has no form for bytes");
+        if (type == Op::Pooling)
+            writer_.parameters<KelN_PoolingLayer>(layer).pad_value =
+                static_cast<std::uint32_t>(bytes(call.input()).zero_point);
         if (type == Op::ResizeBilinear) writer_.parameters<KelN_ResizeBilinearLayer>(layer).fraction_bits = 11;
     }
 

@@ -97,7 +97,9 @@ Value combine(Node& node, KelN_EltwiseLayer::Method method, const std::vector<Va
     layer.parameters<KelN_EltwiseLayer>().method = method;
     const Value out = layer.output();
     if (!is_last) return out;
-    const Fused activation = node.take_activation(node.tensor(out).shape[kC]);
+    const std::size_t rank = node.output_dims().size();
+    const Fused activation =
+        node.take_activation(node.tensor(out).shape[kC], rank == 5 ? 1 : rank - std::min<std::size_t>(rank, 3));
     layer.parameters<KelN_EltwiseLayer>().activation = activation.code;
     if (!activation.slopes.empty()) add_channels(layer, activation.slopes);
     return out;
@@ -210,6 +212,8 @@ void dequantize(Node& node) {
 // The net's output layer cuts the fraction off and keeps the bytes within their range.
 void quantize(Node& node) {
     if (!node.leaves_net()) node.refuse("bytes are made at the net's end only");
+    if (node.has(2) && node.known(2, "zero point").type != onnx::TensorProto::UINT8)
+        node.refuse("its bytes have a sign");
     Array factor = along_axis(node, 1), addend = along_axis(node, 2);
     for (double& value : factor.values) value = 1 / value;
     for (double& value : addend.values) value += 0.5;

@@ -1,0 +1,116 @@
+// Graphs as training tools write them, beyond what ONNX's own tests of single operators show.
+#include <gtest/gtest.h>
+
+#include "netpack/packer.h"
+#include "netrun/net_run.h"
+#include "netrun/quantise.h"
+
+namespace nyxe::tools {
+namespace {
+
+using onnx::TensorProto;
+
+// One input, `x`, and one output, `y`.
+class Model {
+public:
+    Model(const Dims& in, const Dims& out, int type = TensorProto::FLOAT) {
+        proto_.set_ir_version(8);
+        proto_.add_opset_import()->set_version(13);
+        describe(*proto_.mutable_graph()->add_input(), "x", in, TensorProto::FLOAT);
+        describe(*proto_.mutable_graph()->add_output(), "y", out, type);
+    }
+
+    Model& node(const char* type, std::initializer_list<const char*> inputs, const char* output,
+                const std::map<std::string, Dims>& attributes = {}) {
+        onnx::NodeProto& node = *proto_.mutable_graph()->add_node();
+        node.set_op_type(type);
+        for (const char* input : inputs) node.add_input(input);
+        node.add_output(output);
+        for (const auto& [name, values] : attributes) {
+            onnx::AttributeProto& attribute = *node.add_attribute();
+            attribute.set_name(name);
+            attribute.set_i(values[0]);
+            for (const std::int64_t value : values) attribute.add_ints(value);
+        }
+        return *this;
+    }
+    Model& constant(const char* name, const Array& array) {
+        constants_[name] = array;
+        return *this;
+    }
+
+    // As a net of floats, or as one of bytes that was calibrated with this input.
+    std::vector<double> run(const std::vector<double>& input, bool bytes = false) const {
+        PackedNet packed = pack(Graph(proto_, constants_), {});
+        const Array array{packed.inputs[0].dims, TensorProto::FLOAT, input};
+        if (bytes) {
+            std::vector<Range> ranges;
+            NetRun net(packed);
+            net.set_input(0, array);
+            net.measure(ranges);
+            packed = quantise(packed, ranges);
+        }
+        NetRun net(packed);
+        net.set_input(0, array);
+        net.run();
+        return net.output(0).values;
+    }
+
+private:
+    static void describe(onnx::ValueInfoProto& port, const char* name, const Dims& dims, int type) {
+        port.set_name(name);
+        auto& tensor = *port.mutable_type()->mutable_tensor_type();
+        tensor.set_elem_type(type);
+        for (const std::int64_t extent : dims) tensor.mutable_shape()->add_dim()->set_dim_value(extent);
+    }
+
+    onnx::ModelProto proto_;
+    std::map<std::string, Array> constants_;
+};
+
+using Numbers = std::vector<double>;
+
+Array integers(const Numbers& values) {
+    return {{static_cast<std::int64_t>(values.size())}, TensorProto::INT64, values};
+}
+
+TEST(Packer, CutsFromAPlaceToTheEnd) {
+    Model model({2, 3}, {2, 2});
+    model.constant("start", integers({1})).constant("end", integers({static_cast<double>(INT64_MAX)}));
+    model.constant("axis", integers({1})).node("Slice", {"x", "start", "end", "axis"}, "y");
+    EXPECT_EQ(model.run({0, 1, 2, 3, 4, 5}), (Numbers{1, 2, 4, 5}));
+}
+
+TEST(Packer, RepeatsConstantsAlongEachOther) {
+    Model model({2, 3}, {2, 3});
+    model.constant("rows", {{2, 1}, 1, {10, 20}}).constant("columns", {{3}, 1, {1, 2, 3}});
+    model.node("Add", {"rows", "columns"}, "sum").node("Add", {"x", "sum"}, "y");
+    EXPECT_EQ(model.run({0, 0, 0, 0, 0, 0}), (Numbers{11, 12, 13, 21, 22, 23}));
+}
+
+TEST(Packer, TakesSlopesForTheAxisThatTheyBelongTo) {
+    const auto run = [](const Dims& slopes) {
+        Model model({2, 2, 2}, {2, 2, 2});
+        model.constant("weights", {{2, 2, 1}, 1, {1, 0, 0, 1}}).constant("slopes", {slopes, 1, {2, 3}});
+        return model.node("Conv", {"x", "weights"}, "c").node("PRelu", {"c", "slopes"}, "y").run(Numbers(8, -1));
+    };
+    EXPECT_EQ(run({2, 1}), (Numbers{-2, -2, -3, -3, -2, -2, -3, -3}));
+    EXPECT_THROW(run({2, 1, 1}), std::runtime_error) << "a slope for each batch item";
+}
+
+TEST(Packer, CountsPaddingAsZerosInBytesToo) {
+    Model model({1, 1, 2, 2}, {1, 1, 2, 2});
+    model.node("AveragePool", {"x"}, "y",
+               {{"kernel_shape", {3, 3}}, {"pads", {1, 1, 1, 1}}, {"count_include_pad", {1}}});
+    const Numbers input{-1, 0.5, 0.25, 1}, floats = model.run(input), bytes = model.run(input, true);
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(bytes[i], floats[i], 0.01);
+}
+
+TEST(Packer, RefusesBytesWithASign) {
+    Model model({1, 2}, {1, 2}, TensorProto::INT8);
+    model.constant("scale", {{}, 1, {1}}).constant("zero", {{}, TensorProto::INT8, {0}});
+    EXPECT_THROW(model.node("QuantizeLinear", {"x", "scale", "zero"}, "y").run({-3.7, 300}), std::runtime_error);
+}
+
+} // namespace
+} // namespace nyxe::tools
