@@ -13,6 +13,12 @@ namespace {
 constexpr double kDetail = 5; // pixels: what is wider says little about the place
 constexpr float kNoise = 3;   // times the median strength of a frequency
 
+float median(std::vector<float>& values) {
+    const auto middle = values.begin() + std::ssize(values) / 2;
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
 // Where between -0.5 and 0.5 a parabola through three values has its top, when the middle one is the largest.
 double top_of(double before, double middle, double after) {
     const double bend = before - 2 * middle + after;
@@ -22,9 +28,17 @@ double top_of(double before, double middle, double after) {
 } // namespace
 
 cv::Mat ShiftSearch::spectrum(const cv::Mat& image) const {
-    cv::Mat wide;
-    cv::GaussianBlur(image, wide, {}, kDetail, kDetail, cv::BORDER_REPLICATE);
-    cv::Mat result = (image - wide).mul(window_);
+    const auto around = [](const cv::Mat& values) {
+        cv::Mat mean;
+        cv::GaussianBlur(values, mean, {}, kDetail, kDetail, cv::BORDER_REPLICATE);
+        return mean;
+    };
+    cv::Mat result = image - around(image);
+    // Each part of the picture counts by its size. Else a lamp that someone carries by would outshine all that stands.
+    cv::Mat strength = around(result.mul(result));
+    std::vector<float> strengths(strength.begin<float>(), strength.end<float>());
+    cv::sqrt(strength + std::max(median(strengths), 1e-6f), strength);
+    result = result.mul(window_) / strength;
     cv::dft(result, result, cv::DFT_COMPLEX_OUTPUT);
     return result;
 }
@@ -42,9 +56,7 @@ cv::Point2d ShiftSearch::find(const cv::Mat& image) const {
     // those that are lost in noise count less.
     std::vector<float> strengths;
     for (const cv::Vec2f& value : products) strengths.push_back(std::hypot(value[0], value[1]));
-    const auto middle = strengths.begin() + std::ssize(strengths) / 2;
-    std::nth_element(strengths.begin(), middle, strengths.end());
-    const float noise = std::max(kNoise * *middle, 1e-6f);
+    const float noise = std::max(kNoise * median(strengths), 1e-6f);
     for (cv::Vec2f& value : products) value *= 1 / (std::hypot(value[0], value[1]) + noise);
     cv::Mat_<float> scores;
     cv::idft(products, scores, cv::DFT_REAL_OUTPUT);

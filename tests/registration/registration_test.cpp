@@ -53,6 +53,24 @@ TEST(Registration, FindsTheMotionFarOffAndInNoise) {
     }
 }
 
+// Somebody in a striped pullover passes with a lamp, and nothing else in the picture is as clear.
+TEST(Registration, FollowsTheCameraAndNotWhoWalksBy) {
+    const cv::Size size(1024, 768);
+    const auto with_walker = [](cv::Mat image, cv::Point at) {
+        for (int stripe = 0; stripe < 10; ++stripe)
+            cv::rectangle(image, cv::Rect(at.x, at.y + 30 * stripe, 90, 15), cv::Scalar(120), cv::FILLED);
+        cv::circle(image, at + cv::Point(-60, 100), 20, cv::Scalar(255), cv::FILLED);
+        return image;
+    };
+    const Registration registration(with_walker(faint_image(size, kIdentity, 2, 1), {500, 300}));
+    for (const int shift : {-60, 20, 90}) {
+        const Homography truth = hand_shake(size, 0.1, shift, 25);
+        const auto found = registration.find(with_walker(faint_image(size, truth, 2, 2), {530 + shift, 325}));
+        ASSERT_TRUE(found) << shift;
+        EXPECT_LT(corner_error(*found, truth, size), 0.5) << shift;
+    }
+}
+
 TEST(Registration, DoesNotGuess) {
     const cv::Size size(512, 384);
     const cv::Mat flat = cv::Mat::zeros(size, CV_8UC1);
