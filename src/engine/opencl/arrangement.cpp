@@ -209,6 +209,7 @@ std::uint32_t run_depth_to_space(const OperatorCall& call) {
 }
 
 std::uint32_t run_space_to_depth(const OperatorCall& call) {
+    if (word(call, 9) > kMostStep) return kNetUnsupported;
     return move(call, "space2depth", number(call, 9), int{word(call, 11) != 0});
 }
 
@@ -222,6 +223,7 @@ std::uint32_t run_batch_to_space(const OperatorCall& call) {
 }
 
 std::uint32_t run_space_to_batch(const OperatorCall& call) {
+    if (word(call, 8) > kMostStep) return kNetUnsupported;
     KelN_Tensor out = call.output();
     const std::uint32_t parts = word(call, 8) * word(call, 8);
     out.shape[kN] /= parts;

@@ -36,12 +36,26 @@ bool weights_fit(const OperatorCall& call, std::uint32_t groups, std::uint64_t t
            (!has_bias || constant_elements(call, 1) >= outputs);
 }
 
+// Whether the kernels can count the way from tap to tap. Models come from files.
+bool countable(const Convolution& how, const Border& border) {
+    constexpr int kMost = 1 << 12, kMostPadding = 1 << 24;
+    const auto small = [](std::initializer_list<int> sizes) {
+        return std::all_of(sizes.begin(), sizes.end(), [](int size) { return size >= 1 && size <= kMost; });
+    };
+    const int pads[] = {border.left, border.right, border.top, border.bottom, border.front, border.back};
+    return how.stride_width <= kMostStep && small({how.stride_width, how.stride_height, how.stride_depth}) &&
+           small({how.kernel_width, how.kernel_height, how.kernel_depth}) &&
+           small({how.dilation_width, how.dilation_height, how.dilation_depth}) &&
+           std::all_of(std::begin(pads), std::end(pads),
+                       [](int pad) { return pad >= -kMostPadding && pad <= kMostPadding; });
+}
+
 std::uint32_t convolve(const OperatorCall& call, Convolution how, const Border& border, std::uint32_t activation,
                        bool has_bias) {
     const KelN_Tensor& out = call.output();
+    if (!countable(how, border)) return KELN_FAIL(kNetUnsupported, "Error: the GPU lacks convolutions of such sizes.");
     if (!weights_fit(call, how.groups, std::uint64_t{1} * how.kernel_depth * how.kernel_height * how.kernel_width,
-                     has_bias) ||
-        how.stride_width < 1 || how.stride_height < 1 || how.stride_depth < 1)
+                     has_bias))
         return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the convolution.");
     KelN_Tensor padded;
     const bool copies = border.needs_copy();

@@ -81,7 +81,7 @@ std::uint32_t run_prior_box(const OperatorCall& call) {
 std::uint32_t run_cost_volume(const OperatorCall& call) {
     if (!std::equal(call.input(0).shape, call.input(0).shape + 5, call.input(1).shape)) return kNetInvalid;
     return launch(call, "cost_volume", items(call, call.output()), 0, call.input(0), call.input(1), call.output(),
-                  std::max(gpu::number(call, 9), 1));
+                  std::clamp(gpu::number(call, 9), 1, number(call.output().shape[kW])));
 }
 
 std::uint32_t run_gman(const OperatorCall& call) {

@@ -8,7 +8,7 @@
 namespace nyxe {
 namespace {
 
-constexpr std::uint64_t kSlack = 1024;                     // elements that kernels may read past the end of a buffer
+constexpr std::uint64_t kSlack = 16 * kMostStep;           // elements that kernels may read past the end of a buffer
 constexpr const char* kImageSwitch = "NYXE_TENSOR_IMAGES"; // for PoCL, which has buffers first but images too
 
 // Weights of 16 bits halve the file; on the GPU they are floats, which kernels need not convert each time.

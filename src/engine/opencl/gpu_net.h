@@ -19,6 +19,9 @@ struct TensorMemory {
     std::uint32_t width = 0, height = 0, planes = 0; // rows in steps of four elements
 };
 
+// Elements of a row that lanes of a vector may lie apart. Kernels read all lanes, also those behind the row's end.
+inline constexpr int kMostStep = 64;
+
 class GpuNet {
     std::unique_ptr<ocl::OclEnv> env_; // outlives the memory below
 

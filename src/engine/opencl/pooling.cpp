@@ -36,8 +36,8 @@ std::uint32_t run_pooling(const OperatorCall& call) {
     const auto& pool = call.layer<KelN_PoolingLayer>();
     const KelN_Tensor& in = call.input();
     const KelN_Tensor& out = call.output();
-    if (pool.method > kAverage || call.outputs() != 1 || pool.stride_h < 1 || pool.stride_w < 1 || pool.kernel_h < 1 ||
-        pool.kernel_w < 1)
+    if (pool.method > kAverage || call.outputs() != 1 || pool.stride_h < 1 || pool.stride_w < 1 ||
+        pool.stride_w > kMostStep || pool.kernel_h < 1 || pool.kernel_w < 1)
         return KELN_FAIL(kNetUnsupported, "Error: the GPU lacks this kind of pooling.");
     const bool average = pool.method == kAverage;
     if (pool.global != 0)

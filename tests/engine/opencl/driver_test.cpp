@@ -159,6 +159,15 @@ TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
     EXPECT_EQ(activated(kPReluActivation, 0), kNetInvalid);
     EXPECT_EQ(activated(kPReluActivation + 1, 3), kNetInvalid);
 
+    const auto strided = [&](std::uint32_t stride) {
+        OneLayer convolution(KelN_OpType::Conv);
+        convolution.parameters<KelN_ConvLayer>().stride_w = stride;
+        convolution.input(Values<float>({1, 1, 4, 5}, one)).constant(Values<float>({1}, one));
+        return convolution.on(kRunnerOpenCl).run_code();
+    };
+    EXPECT_EQ(strided(64), kNetOk);
+    EXPECT_EQ(strided(INT32_MAX), kNetUnsupported);
+
     const auto multiplied = [&](std::uint32_t rows) {
         OneLayer product(KelN_OpType::MatMul);
         product.parameters<KelN_MatMulLayer>().order = KelN_MatMulLayer::kConstantSecond;

@@ -40,6 +40,7 @@ std::vector<Case> poolings() {
     add("pooling_ave_beyond_the_padding", kAverage, {4, 4, 3, 3}, 1, 0);
     add("pooling_ave_k4x8_s4x8", kAverage, {4, 8, 4, 8}, 0);
     add("pooling_ave_k7x7_s1x1", kAverage, {7, 7, 1, 1}, 0);
+    add("pooling_max_beyond_the_input", kMaximum, {1, 2, 5, 6}, 0, 0);
     add("pooling_k1x1_s2x2", kMaximum, {1, 1, 2, 2}, 0);
     add("pooling_k1x1_s4x4", kMaximum, {1, 1, 4, 4}, 0);
     add("pooling_max_k2x2_s1x1", kMaximum, {2, 2, 1, 1}, 0);
