@@ -194,6 +194,7 @@ private:
         if (record == nullptr)
             return KELN_LOG("Error: the operator of the layer at %u is unknown.", call.offset), false;
         if (!object(offset, record->object_size)) return false;
+        if (net_.runner_type == kRunnerOpenCl) return is_gpu_environment(find_layer_class(call)->type, record->id);
         if (net_.runner_type != kRunnerCpu) return true;
         if (!is_cpu_environment(find_layer_class(call)->type, record->id)) return false;
         if (record->scratch_bytes == nullptr) return true;

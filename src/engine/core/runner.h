@@ -87,7 +87,8 @@ extern KelN_Device kCpuDevice, kOpenClDevice;
 // Runs one layer of a net that is set up.
 std::uint32_t run_on_cpu(const LayerCall& call);
 
-// Whether an environment of this processor belongs to layers of this operator.
+// Whether an environment of this processor, or of the GPU, belongs to layers of this operator.
 bool is_cpu_environment(KelN_OpType type, std::uint32_t id);
+bool is_gpu_environment(KelN_OpType type, std::uint32_t id);
 
 } // namespace nyxe

@@ -36,6 +36,8 @@ constexpr EnvironmentOf kEnvironments[] = {
 };
 // clang-format on
 
+constexpr std::uint32_t kTransformedConvolution = 312;
+
 // The GPU has no bytes between layers, and no record of where a maximum came from.
 bool suits_gpu(const LayerCall& call, Op type) {
     const auto is_float = [](const KelN_Tensor& tensor) { return tensor.type == kF32 || tensor.type == kF16; };
@@ -63,9 +65,8 @@ std::uint32_t create_environment(KelN_Device&, KelN_Net& net, std::uint32_t offs
     const auto found = std::find_if(std::begin(kEnvironments), std::end(kEnvironments),
                                     [&](const EnvironmentOf& row) { return row.type == layer->type; });
     if (found == std::end(kEnvironments) || !suits_gpu(call, layer->type)) return kNetTooSmall;
-    constexpr std::uint32_t kTransformed = 312;
     const bool transforms = layer->type == Op::Conv && gains_by_transforms(call);
-    call.layer().environment = qubo_object_new(net, kIdBit | (transforms ? kTransformed : found->id));
+    call.layer().environment = qubo_object_new(net, kIdBit | (transforms ? kTransformedConvolution : found->id));
     return call.layer().environment != 0 ? kNetOk : kNetTooSmall;
 }
 
@@ -85,5 +86,11 @@ constexpr KelN_DeviceOps kOperations = {
 } // namespace
 
 constinit KelN_Device kOpenClDevice = {&kOperations, kRunnerOpenCl};
+
+bool is_gpu_environment(KelN_OpType type, std::uint32_t id) {
+    return (type == Op::Conv && id == kTransformedConvolution) ||
+           std::any_of(std::begin(kEnvironments), std::end(kEnvironments),
+                       [&](const EnvironmentOf& row) { return row.type == type && row.id == id; });
+}
 
 } // namespace nyxe

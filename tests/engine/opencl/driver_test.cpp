@@ -145,6 +145,18 @@ TEST(GpuNets, RunAsWellAsEverAfterAFirstRunThatFailed) {
     EXPECT_GT(failed, 10);
 }
 
+// Those would take the GPU's memory for their own.
+TEST(GpuNets, RefuseOperatorsOfTheProcessor) {
+    Model model = small_net();
+    KelN_Net& image = *reinterpret_cast<KelN_Net*>(model.image.data());
+    const auto& pooling = image.at<KelN_Layer>(image.element(image.middle, 1));
+    constexpr std::uint32_t kPooling = 110, kFlatten = 252;
+    for (const std::uint32_t operator_of_the_processor : {kPooling, kFlatten}) {
+        image.at<std::uint32_t>(pooling.environment) = kIdBit | operator_of_the_processor;
+        EXPECT_EQ(LoadedNet(model).create(), kNetInvalid);
+    }
+}
+
 TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
     const auto one = [](std::size_t) { return 1; };
     const auto activated = [&](std::uint32_t code, std::uint32_t slopes) {
