@@ -14,7 +14,7 @@
 #include "engine/writer/net_writer.h"
 #include "timing.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 struct Layer {
@@ -137,7 +137,7 @@ double time_engine(const Layer& l, bool bytes) {
 double time_onednn(const Layer& l, bool bytes) {
     using namespace dnnl;
     using Type = memory::data_type;
-    const engine cpu(engine::kind::cpu, 0);
+    const dnnl::engine cpu(dnnl::engine::kind::cpu, 0);
     stream queue(cpu);
     const auto any = memory::format_tag::any;
     const memory::dim pad = l.pad(), in_group = l.inputs / l.groups, out_group = l.outputs / l.groups;
@@ -190,12 +190,13 @@ void compare(const char* name, std::span<const Layer> layers) {
 }
 
 } // namespace
-} // namespace nyxe
+} // namespace nyxe::engine
 
 int main() {
+    using namespace nyxe::engine;
     omp_set_num_threads(1);
     std::puts("oneDNN: our speed over its speed, for floats. faster: bytes over floats.\n");
-    nyxe::compare("64 to 64 channels", nyxe::kSingle);
-    nyxe::compare("Denoiser, a tile of 512 x 512", nyxe::kDenoiser);
-    nyxe::compare("Network that finds people, 320 x 320", nyxe::kPeople);
+    compare("64 to 64 channels", kSingle);
+    compare("Denoiser, a tile of 512 x 512", kDenoiser);
+    compare("Network that finds people, 320 x 320", kPeople);
 }

@@ -18,7 +18,7 @@
 #include "qnnhtp/network.h"
 #include "quietnet/networks.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -250,18 +250,19 @@ void compare_networks() {
 }
 
 } // namespace
-} // namespace nyxe
+} // namespace nyxe::engine
 
 // gpu_bench [WORD]: only what contains the word
 int main(int count, char** words) try {
+    using namespace nyxe::engine;
     const std::string wanted = count > 1 ? words[1] : "";
-    const nyxe::Limits limits;
+    const Limits limits;
     std::printf("a core copies %.1f GB/s and does %.1f thousand million products a second\n\n", 1e-6 * limits.copies,
                 1e-6 * limits.products);
     std::printf("%-34s %11s %-16s %11s of the possible\n", "", "32 bits", " of the possible", "16 bits");
-    for (const nyxe::Work& work : nyxe::operators())
-        if (work.name.find(wanted) != std::string::npos) nyxe::measure(work, limits);
-    if (std::string("denoiser").find(wanted) != std::string::npos) nyxe::compare_networks();
+    for (const Work& work : operators())
+        if (work.name.find(wanted) != std::string::npos) measure(work, limits);
+    if (std::string("denoiser").find(wanted) != std::string::npos) compare_networks();
     return 0;
 } catch (const std::exception& problem) {
     std::fprintf(stderr, "%s\n", problem.what());

@@ -14,7 +14,7 @@
 #include "engine/writer/net_writer.h"
 #include "timing.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -69,10 +69,10 @@ void measure(const Work& work) {
 }
 
 } // namespace
-} // namespace nyxe
+} // namespace nyxe::engine
 
 int main() {
-    using namespace nyxe;
+    using namespace nyxe::engine;
     const TensorForm maps{{1, 32, 512, 512, 1}}, quarter{{1, 32, 256, 256, 1}}, channels{{1, 32, 1, 1, 1}};
     const TensorForm bytes{{1, 32, 512, 512, 1}, kU8}, byte_output{.type = kU8};
     const TensorForm nv21{{1, 2, 3072, 4096, 1}, kU8, kNv21}, i420{{1, 2, 3072, 4096, 1}, kU8, kI420};

@@ -19,6 +19,7 @@
 namespace {
 
 using namespace nyxe;
+using namespace nyxe::engine;
 using Bytes = std::span<std::uint8_t>;
 using Tensors = std::span<KelN_RemoteTensorDesc>;
 

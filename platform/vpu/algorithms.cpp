@@ -11,6 +11,10 @@
 #include "engine/vpu/records.h"
 
 namespace platform {
+
+using namespace nyxe;
+using namespace nyxe::engine;
+
 namespace {
 
 const VpuMemory* find(const VpuPorts& ports, std::uint32_t port) {
@@ -25,36 +29,35 @@ std::uint8_t* data(const VpuPorts& ports, std::uint32_t port) {
 
 // A copy of the shared image becomes a net of this processor; the image itself stays the caller's.
 template <class Work> std::uint32_t with_net(const VpuPorts& ports, Work&& work) {
-    const VpuMemory* image = find(ports, nyxe::kVpuNet);
-    const VpuMemory* weights = find(ports, nyxe::kVpuNet + 1);
-    const VpuMemory* workspace = find(ports, nyxe::kVpuNet + 2);
-    if (image == nullptr || weights == nullptr || workspace == nullptr || image->size < sizeof(nyxe::KelN_Net))
-        return nyxe::kNetNotLoaded;
+    const VpuMemory* image = find(ports, kVpuNet);
+    const VpuMemory* weights = find(ports, kVpuNet + 1);
+    const VpuMemory* workspace = find(ports, kVpuNet + 2);
+    if (image == nullptr || weights == nullptr || workspace == nullptr || image->size < sizeof(KelN_Net))
+        return kNetNotLoaded;
     std::vector<std::uint8_t> copy(image->data, image->data + image->size);
-    reinterpret_cast<nyxe::KelN_Net*>(copy.data())->runner_type = nyxe::kRunnerCpu;
-    nyxe::KelN_Net* net = nullptr;
-    std::uint32_t result = nyxe::qubo_create_net(&net, copy.data(), image->size, weights->data, weights->size,
-                                                 workspace->data, workspace->size, nullptr);
-    if (result != nyxe::kNetOk) return result;
+    reinterpret_cast<KelN_Net*>(copy.data())->runner_type = kRunnerCpu;
+    KelN_Net* net = nullptr;
+    std::uint32_t result = qubo_create_net(&net, copy.data(), image->size, weights->data, weights->size,
+                                           workspace->data, workspace->size, nullptr);
+    if (result != kNetOk) return result;
     result = work(net);
-    nyxe::qubo_net_destroy(net);
+    qubo_net_destroy(net);
     return result;
 }
 
 bool load(const VpuPorts& ports) {
-    return with_net(ports, [](nyxe::KelN_Net*) { return std::uint32_t{nyxe::kNetOk}; }) == nyxe::kNetOk;
+    return with_net(ports, [](KelN_Net*) { return std::uint32_t{kNetOk}; }) == kNetOk;
 }
 
 bool forward(const VpuPorts& ports) {
-    const VpuMemory* memory = find(ports, nyxe::kVpuRecord);
-    if (memory == nullptr || memory->size != sizeof(nyxe::KelN_VpuRunRecord)) return false;
-    auto& record = *reinterpret_cast<nyxe::KelN_VpuRunRecord*>(memory->data);
-    record.result = with_net(ports, [&](nyxe::KelN_Net* net) {
-        for (std::uint32_t i = 0; i < record.input_count; ++i)
-            nyxe::qubo_set_input_data(net, i, data(ports, nyxe::kVpuInputs + i));
+    const VpuMemory* memory = find(ports, kVpuRecord);
+    if (memory == nullptr || memory->size != sizeof(KelN_VpuRunRecord)) return false;
+    auto& record = *reinterpret_cast<KelN_VpuRunRecord*>(memory->data);
+    record.result = with_net(ports, [&](KelN_Net* net) {
+        for (std::uint32_t i = 0; i < record.input_count; ++i) qubo_set_input_data(net, i, data(ports, kVpuInputs + i));
         for (std::uint32_t i = 0; i < record.output_count; ++i)
-            nyxe::qubo_set_output_data(net, i, data(ports, nyxe::kVpuOutputs + i));
-        return nyxe::qubo_net_run(net, 0);
+            qubo_set_output_data(net, i, data(ports, kVpuOutputs + i));
+        return qubo_net_run(net, 0);
     });
     return true;
 }
@@ -73,7 +76,7 @@ VpuMemory::~VpuMemory() {
 }
 
 VpuAlgorithm* find_vpu_algorithm(const char* name) {
-    static VpuAlgorithm algorithms[] = {{nyxe::kVpuLoad, 96, load}, {nyxe::kVpuForward, 512, forward}};
+    static VpuAlgorithm algorithms[] = {{kVpuLoad, 96, load}, {kVpuForward, 512, forward}};
     for (VpuAlgorithm& algorithm : algorithms)
         if (std::strcmp(algorithm.name, name) == 0) return &algorithm;
     return nullptr;

@@ -8,6 +8,9 @@
 #include "engine/core/runner.h"
 
 namespace nyxe {
+
+using namespace engine;
+
 namespace {
 
 std::uint32_t change_mask(KelN_Options* block, std::uint32_t bit, bool on) {

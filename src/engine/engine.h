@@ -12,6 +12,9 @@
 
 namespace nyxe {
 
+using engine::KelN_Net;
+using engine::KelN_Tensor;
+
 // Given to create; no runner reads it yet.
 struct KelN_Options {
     std::uint32_t size;

@@ -5,6 +5,8 @@
 
 namespace nyxe {
 
+using namespace engine;
+
 std::uint32_t OwnedNet::create(Memory model, Memory weights, Memory workspace) {
     release();
     model_ = std::move(model);

@@ -11,6 +11,8 @@
 
 namespace nyxe::partis {
 
+using namespace engine;
+
 namespace {
 
 constexpr std::int32_t kFileMissing = -1;

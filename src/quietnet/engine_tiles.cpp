@@ -5,6 +5,9 @@
 #include "nyxe/nyxe.h"
 
 namespace nyxe::quietnet {
+
+using namespace engine;
+
 namespace {
 
 constexpr int kPlanes = 4;

@@ -7,6 +7,9 @@
 #include "quietnet/transfer.h"
 
 namespace nyxe::quietnet {
+
+using namespace engine;
+
 namespace {
 
 KelN_Tensor& input_of(KelN_Net& net) { return *KelN_Net_GetInputTensor(net, KelN_Net_FindInput(net, 0)); }

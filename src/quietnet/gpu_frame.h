@@ -11,17 +11,18 @@
 #include "quietnet/quietnet.h"
 #include "quietnet/tiles.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 class GpuNet;
 struct KelN_Net;
-} // namespace nyxe
+} // namespace nyxe::engine
 
 namespace nyxe::quietnet {
 
 class GpuFrame {
 public:
     // For frames of this size and a net on the GPU, which must live longer. Null when the GPU cannot take them.
-    static std::unique_ptr<GpuFrame> create(KelN_Net& net, int width, int height, const Buffer<std::int16_t>& noise);
+    static std::unique_ptr<GpuFrame> create(engine::KelN_Net& net, int width, int height,
+                                            const Buffer<std::int16_t>& noise);
 
     // Denoises the frame in place. It stays as it was unless all went well.
     int run(const TileAxis& rows, const TileAxis& columns, const QuietnetParam& param, std::uint16_t* samples,
@@ -30,11 +31,11 @@ public:
 private:
     struct Curves;
 
-    explicit GpuFrame(KelN_Net& net);
+    explicit GpuFrame(engine::KelN_Net& net);
     int run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns, Shift shift, const Curves& curves);
 
-    KelN_Net& net_;
-    GpuNet& gpu_;
+    engine::KelN_Net& net_;
+    engine::GpuNet& gpu_;
     std::string suffix_; // of the kernels for the net's tensors
     ocl::OclMem frame_, result_, noise_;
 };

@@ -3,7 +3,7 @@
 #include "engine/layers/resampling.h"
 #include "engine/reference.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 using Op = KelN_OpType;
@@ -178,4 +178,4 @@ TEST(Arrangement, TilesRepeat) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

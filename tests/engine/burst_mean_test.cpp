@@ -8,7 +8,7 @@
 #include "engine/one_layer.h"
 #include "simulator/capture.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 // One colour of five frames from a steady camera, black at 0.
@@ -53,4 +53,4 @@ TEST(Convolution3D, TakesTheNoiseOfABurst) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

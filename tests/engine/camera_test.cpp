@@ -5,7 +5,7 @@
 
 #include "engine/reference.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 using Op = KelN_OpType;
@@ -314,4 +314,4 @@ TEST(Camera, TurnsPicturesOf16Bits) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

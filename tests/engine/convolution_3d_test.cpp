@@ -5,7 +5,7 @@
 #include "engine/layers/convolution.h"
 #include "engine/writer/weight_packing.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 struct Solid {
@@ -160,4 +160,4 @@ TEST(Convolution3D, RefusesOrdersThatDoNotServe) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

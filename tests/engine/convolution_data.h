@@ -6,7 +6,7 @@
 
 #include "engine/one_layer.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 
 inline float wave(std::size_t i) { return std::sin(static_cast<float>(i) * 0.7f); }
 inline std::uint8_t hash(std::size_t i) { return static_cast<std::uint8_t>(i * 2654435761u >> 13); }
@@ -25,4 +25,4 @@ inline int scaled(std::int64_t sum, int multiplier, int shift) {
         std::clamp<std::int64_t>(((sum * multiplier + (1ll << (shift - 1))) >> shift) + kOutputZero, 0, 255));
 }
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

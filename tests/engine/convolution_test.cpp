@@ -9,7 +9,7 @@
 #include "engine/layers/convolution.h"
 #include "engine/writer/weight_packing.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 struct Up {
@@ -324,4 +324,4 @@ TEST(InnerProduct, MultipliesItemsAndRows) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -10,7 +10,7 @@
 #include "engine/layers/convolution.h"
 #include "engine/one_layer.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 // Two convolutions after each other and one beside them: every kind of object that a model image has.
@@ -268,4 +268,4 @@ TEST(Core, FindsClassesByIdAndIndex) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -1,7 +1,7 @@
 #include "engine/layers/statistics.h"
 #include "engine/reference.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 using Op = KelN_OpType;
@@ -59,4 +59,4 @@ TEST(Detection, OverlappingFindsGiveWayToTheBest) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

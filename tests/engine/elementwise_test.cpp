@@ -4,7 +4,7 @@
 
 #include "engine/reference.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 using Op = KelN_OpType;
@@ -225,4 +225,4 @@ TEST(Elementwise, BytesBecomeFloatsAndFixedPoint) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

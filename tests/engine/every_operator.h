@@ -7,7 +7,7 @@
 #include "engine/core/catalogue.h"
 #include "engine/writer/net_writer.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 
 // Empty when the writer refuses the layer with so many inputs.
 inline std::optional<Model> one_layer_model(KelN_OpType type, std::uint32_t inputs, std::uint32_t channels,
@@ -44,4 +44,4 @@ inline std::vector<Model> every_operator() {
     return all;
 }
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

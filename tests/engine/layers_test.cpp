@@ -3,7 +3,7 @@
 
 #include "engine/one_layer.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 using Op = KelN_OpType;
@@ -153,4 +153,4 @@ TEST(Layers, UnpoolingFollowsItsInput) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

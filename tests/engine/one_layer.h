@@ -22,7 +22,7 @@
 #include "engine/engine.h"
 #include "engine/writer/net_writer.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 
 template <class T> constexpr std::uint32_t type_of() {
     if constexpr (std::is_same_v<T, float>) return kF32;
@@ -224,4 +224,4 @@ private:
     std::vector<std::uint8_t> parameters_;
 };
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -7,7 +7,7 @@
 #include "engine/layers/convolution.h"
 #include "engine/one_layer.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 struct Case {
@@ -167,4 +167,4 @@ TEST(Convolution, RefusesWhatDoesNotFit) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -1,7 +1,7 @@
 #include "engine/layers/convolution.h"
 #include "engine/reference.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 struct Case {
@@ -137,4 +137,4 @@ TEST(Pooling, Volumes) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -6,7 +6,7 @@
 
 #include "engine/one_layer.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 
 // Elements of tight data by their place; shapes of four dimensions.
 template <class T> const T& at(const Values<T>& v, std::uint32_t n, std::uint32_t c, std::uint32_t h, std::uint32_t w) {
@@ -48,4 +48,4 @@ template <class T> void expect_near(const Values<T>& result, const Values<T>& wa
             << "element " << i;
 }
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

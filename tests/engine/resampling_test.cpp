@@ -2,7 +2,7 @@
 
 #include "engine/reference.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 using Op = KelN_OpType;
@@ -101,4 +101,4 @@ TEST(Resampling, UnpoolingPutsMaximaBack) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -5,7 +5,7 @@
 #include "engine/layers/arrangement.h"
 #include "engine/reference.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 using Op = KelN_OpType;
@@ -210,4 +210,4 @@ TEST(Statistics, MatrixProducts) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -12,7 +12,7 @@
 #include "engine/cpu/convolution/processor.h"
 #include "engine/cpu/convolution/strip.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 struct Shape {
@@ -275,4 +275,4 @@ TEST(Sweep, BytesAreExact) {
 }
 
 } // namespace
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 
 #include <numeric>
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // The plain place of a weight, as its value.
@@ -76,4 +76,4 @@ TEST(WeightPacking, TransformsAndRestores) {
 }
 
 } // namespace
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -10,6 +10,7 @@
 namespace {
 
 using namespace nyxe;
+using namespace nyxe::engine;
 
 constexpr std::size_t kLargest = 1 << 22; // elements of an input or output
 

@@ -18,9 +18,12 @@
 #include "simulator/capture.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
-using nyxe::testing::LoadedNet;
+using engine::testing::LoadedNet;
 
 constexpr std::int64_t kSide = 512;
 constexpr std::int64_t kPlanes = DenoiserExporter::kPlanes;

@@ -13,9 +13,12 @@
 #include "quietnet/networks.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
-using nyxe::testing::LoadedNet;
+using engine::testing::LoadedNet;
 
 Array run_here(const PackedNet& packed, const Array& input) {
     NetRun net(packed);

@@ -11,6 +11,9 @@
 #include "quietnet/networks.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
 std::vector<double> run(NetRun& net, const Array& input) {

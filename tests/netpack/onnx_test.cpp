@@ -13,6 +13,9 @@
 #include "netrun/net_run.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
 std::vector<std::string> listed_tests() {

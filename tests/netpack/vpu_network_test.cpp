@@ -10,10 +10,13 @@
 #include "quietnet/networks.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
-using testing::VpuNet;
-using testing::VpuTest;
+using engine::testing::VpuNet;
+using engine::testing::VpuTest;
 
 Array picture(std::int64_t channels, std::int64_t side) {
     Array values{{1, channels, side, side}, onnx::TensorProto::FLOAT, {}};

@@ -23,7 +23,7 @@ struct Mix {
 class TinyModel {
 public:
     TinyModel& net(const std::vector<Picture>& inputs, const std::vector<Mix>& outputs) {
-        NetWriter writer;
+        engine::NetWriter writer;
         std::vector<std::uint32_t> tensors;
         partis::PARTIS_NetDesc description;
         for (const Picture& input : inputs) {
@@ -35,8 +35,8 @@ public:
             const Picture& from = inputs[mix.input];
             const std::uint32_t source = tensors[mix.input];
             const std::uint32_t target = writer.tensor();
-            const std::uint32_t layer = writer.layer(KelN_OpType::Conv, {&source, 1}, {&target, 1});
-            auto& convolution = writer.parameters<KelN_ConvLayer>(layer);
+            const std::uint32_t layer = writer.layer(engine::KelN_OpType::Conv, {&source, 1}, {&target, 1});
+            auto& convolution = writer.parameters<engine::KelN_ConvLayer>(layer);
             convolution.channels = planes;
             convolution.has_bias = 1;
             std::vector<float> weights, bias;
@@ -49,7 +49,7 @@ public:
             writer.output(target);
             description.outputs.push_back(form({planes, from.side}));
         }
-        models_.push_back(std::make_unique<Model>(writer.finish()));
+        models_.push_back(std::make_unique<engine::Model>(writer.finish()));
         description.model = models_.back()->image;
         description.weights = models_.back()->weights;
         description_.netDescs.push_back(description);
@@ -78,7 +78,7 @@ private:
         return tensor;
     }
 
-    std::vector<std::unique_ptr<Model>> models_;
+    std::vector<std::unique_ptr<engine::Model>> models_;
     partis::PARTIS_ModelDesc description_;
 };
 

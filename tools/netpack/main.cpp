@@ -33,8 +33,8 @@ struct Arguments {
 };
 
 std::uint32_t runner(const std::string& name) {
-    if (name == "cpu") return nyxe::kRunnerCpu;
-    if (name == "opencl") return nyxe::kRunnerOpenCl;
+    if (name == "cpu") return nyxe::engine::kRunnerCpu;
+    if (name == "opencl") return nyxe::engine::kRunnerOpenCl;
     throw std::runtime_error("there is no runner '" + name + "'");
 }
 
@@ -70,9 +70,9 @@ Arguments read_arguments(int count, char** words) {
         }
     }
     if (result.target.empty()) throw std::runtime_error("which file, and where to?");
-    if (result.options.half && result.options.runner != nyxe::kRunnerOpenCl)
+    if (result.options.half && result.options.runner != nyxe::engine::kRunnerOpenCl)
         throw std::runtime_error("only the GPU runs networks of 16 bits");
-    if (result.bytes && result.options.runner != nyxe::kRunnerCpu)
+    if (result.bytes && result.options.runner != nyxe::engine::kRunnerCpu)
         throw std::runtime_error("only the processor runs networks of bytes");
     if (result.bytes == result.examples.empty()) throw std::runtime_error("--type u8 and --calibrate go together");
     return result;

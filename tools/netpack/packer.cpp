@@ -11,6 +11,8 @@
 
 namespace nyxe::tools {
 
+using namespace engine;
+
 class Packer {
 public:
     Packer(const Graph& graph, const PackOptions& options) : graph_(graph), writer_(options.runner, options.half) {}

@@ -14,7 +14,7 @@
 //
 // A value of up to four dimensions stands in the engine's N, C, H, W with leading ones; one of five in N, C, H, W, D
 // with the layout kPlanar5D. `give` brings a result back to that form, `as` gives any other view. What cannot be
-// expressed ends with node.refuse("why"). The walk through ONNX's own tests (tests/engine/onnx) runs every listed test
+// expressed ends with node.refuse("why"). The walk through ONNX's own tests (tests/netpack) runs every listed test
 // whose operators all have a row: there is nothing else to enable.
 #pragma once
 
@@ -44,17 +44,17 @@ class Packer;
 
 class Layer {
 public:
-    Layer(NetWriter& writer, std::uint32_t offset) : writer_(writer), offset_(offset) {}
+    Layer(engine::NetWriter& writer, std::uint32_t offset) : writer_(writer), offset_(offset) {}
 
     template <class Record> Record& parameters() { return writer_.parameters<Record>(offset_); }
     // Constants come in the layer's order. `data` have the type that the form names.
-    void constant(const Shape& shape, const std::vector<float>& data);
-    void constant(const TensorForm& form, const void* data);
+    void constant(const engine::Shape& shape, const std::vector<float>& data);
+    void constant(const engine::TensorForm& form, const void* data);
     // Infers the layer's shapes from its inputs and parameters.
     Value output(std::uint32_t index = 0);
 
 private:
-    NetWriter& writer_;
+    engine::NetWriter& writer_;
     std::uint32_t offset_;
 };
 
@@ -84,15 +84,15 @@ public:
     const Dims& output_dims(std::size_t output = 0) const;
 
     // A layer with new tensors as its outputs. `form` says their type; shapes are inferred.
-    Layer layer(KelN_OpType type, std::span<const Value> inputs, std::uint32_t outputs = 1,
-                const TensorForm& form = {});
-    Layer layer(KelN_OpType type, std::initializer_list<Value> inputs, std::uint32_t outputs = 1,
-                const TensorForm& form = {}) {
+    Layer layer(engine::KelN_OpType type, std::span<const Value> inputs, std::uint32_t outputs = 1,
+                const engine::TensorForm& form = {});
+    Layer layer(engine::KelN_OpType type, std::initializer_list<Value> inputs, std::uint32_t outputs = 1,
+                const engine::TensorForm& form = {}) {
         return layer(type, std::span<const Value>(inputs.begin(), inputs.size()), outputs, form);
     }
     // The elements of a value in another shape; N, C, H, W.
-    Value as(Value value, const Shape& shape, std::uint32_t layout = kPlanar);
-    const KelN_Tensor& tensor(Value value) const;
+    Value as(Value value, const engine::Shape& shape, std::uint32_t layout = engine::kPlanar);
+    const engine::KelN_Tensor& tensor(Value value) const;
 
     // Whether the first output is one of the net's.
     bool leaves_net() const;
@@ -135,12 +135,12 @@ const Operator* find_operator(const std::string& type);
 
 // A model with what its ONNX file says of its inputs and outputs.
 struct PackedNet {
-    Model model;
+    engine::Model model;
     std::vector<Port> inputs, outputs;
 };
 
 struct PackOptions {
-    std::uint32_t runner = kRunnerCpu;
+    std::uint32_t runner = engine::kRunnerCpu;
     bool half = false; // tensors and weights of 16 bits, for the GPU
 };
 
@@ -148,6 +148,6 @@ struct PackOptions {
 PackedNet pack(const Graph& graph, const PackOptions& options);
 
 // Where a value of these dimensions stands in the engine.
-TensorForm form_of(const Dims& dims);
+engine::TensorForm form_of(const Dims& dims);
 
 } // namespace nyxe::tools

@@ -7,6 +7,9 @@
 #include "engine/cpu/convolution/weight_orders.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
 // The layer's weights as they were before the writer put them in another order.

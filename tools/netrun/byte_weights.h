@@ -22,12 +22,12 @@ struct Scale {
 struct ByteWeights {
     static constexpr std::int32_t kZero = 128;
 
-    Shape shape;
+    engine::Shape shape;
     std::vector<std::uint8_t> values;
     std::vector<float> steps; // one for each output
 
     // `by_output`: outputs have steps of their own, else all have the same.
-    ByteWeights(const LayerCall& call, std::size_t outputs, bool by_output);
+    ByteWeights(const engine::LayerCall& call, std::size_t outputs, bool by_output);
     std::int32_t sum(std::size_t output) const;
 };
 

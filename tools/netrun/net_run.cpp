@@ -9,6 +9,9 @@
 #include "engine/core/net.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
 // The engine converts between bytes and its own types. Every other type goes through 32-bit floats.

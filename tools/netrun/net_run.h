@@ -31,8 +31,8 @@ public:
 
 private:
     void prepare_outputs();
-    const KelN_IOLayer& input_layer(std::size_t index) const;
-    const KelN_Tensor& output_tensor(std::size_t index) const;
+    const engine::KelN_IOLayer& input_layer(std::size_t index) const;
+    const engine::KelN_Tensor& output_tensor(std::size_t index) const;
 
     struct Buffer {
         std::vector<std::uint8_t> bytes;
@@ -42,7 +42,7 @@ private:
     const PackedNet& packed_;
     std::vector<std::uint8_t> image_, weights_, workspace_;
     std::vector<Buffer> inputs_, outputs_;
-    KelN_Net* net_ = nullptr;
+    engine::KelN_Net* net_ = nullptr;
 };
 
 } // namespace nyxe::tools

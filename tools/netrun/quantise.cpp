@@ -15,6 +15,9 @@
 #include "netrun/byte_weights.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
 using Op = KelN_OpType;

@@ -6,7 +6,7 @@
 #include "engine/core/catalogue.h"
 #include "engine/core/memory.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::uint32_t kStep = 8;
@@ -140,4 +140,4 @@ void qubo_object_delete(KelN_Net& net, std::uint32_t object) {
     qubo_arena_free(net, object, object_size(record));
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

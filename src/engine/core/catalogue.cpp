@@ -4,7 +4,7 @@
 #include <array>
 #include <iterator>
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -156,4 +156,4 @@ const KelN_LayerClass* find_layer_class(KelN_OpType type) {
     return code < kOperators ? catalogue().by_operator[code] : nullptr;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

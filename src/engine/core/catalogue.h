@@ -7,7 +7,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 inline constexpr std::uint32_t kCpuPlannerId = 106;
 inline constexpr std::uint32_t kOpenClPlannerId = 130;
@@ -54,4 +54,4 @@ const KelN_LayerClass* find_layer_class(KelN_OpType type);
 // Index of a value in ascending values, or -1.
 std::int32_t qubo_bsearch_u32(std::span<const std::uint32_t> values, std::uint32_t value);
 
-} // namespace nyxe
+} // namespace nyxe::engine

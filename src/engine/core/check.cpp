@@ -12,7 +12,7 @@
 #include "engine/core/runner.h"
 #include "engine/opencl/planner.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::uint32_t kMostLayers = 1 << 16;
@@ -321,4 +321,4 @@ std::uint32_t check_image(KelN_Net& net) {
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -6,9 +6,9 @@
 
 #include "engine/core/records.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Also puts the free space at the image's end in order. kNetInvalid for a damaged image.
 std::uint32_t check_image(KelN_Net& net);
 
-} // namespace nyxe
+} // namespace nyxe::engine

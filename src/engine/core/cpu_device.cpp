@@ -8,7 +8,7 @@
 #include "engine/core/runner.h"
 #include "engine/layers/convolution.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -151,4 +151,4 @@ bool is_cpu_environment(KelN_OpType type, std::uint32_t id) {
            (id == find(kEveryType, type) || id == find(kWideTypes, type) || id == find(kFiveDimensions, type));
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

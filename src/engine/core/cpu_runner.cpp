@@ -6,7 +6,7 @@
 #include "engine/core/net.h"
 #include "engine/core/runner_common.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // Scratch memory is planned for the shapes that the image was written for. An operator that needs more of it for
@@ -76,4 +76,4 @@ const KelN_RunnerOps& cpu_runner() {
     return table;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -13,7 +13,7 @@
 #include "base/loops.h"
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // From the outermost axis to the innermost: the axis numbers of five-dimensional layers.
 enum GridAxis { kBatch, kChannel, kSlice, kRow, kColumn, kGridAxes };
@@ -236,4 +236,4 @@ template <class Out, class F, class... In> void map(const Grid<Out>& out, const 
     });
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

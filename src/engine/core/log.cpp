@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 void keln_print(const char* function, int line, const char* format, ...) {
     char text[512];
@@ -16,4 +16,4 @@ void keln_print(const char* function, int line, const char* format, ...) {
     std::printf("%s@%d: %s\n", function, line, text);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

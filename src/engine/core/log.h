@@ -3,13 +3,13 @@
 
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 void keln_print(const char* function, int line, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
-} // namespace nyxe
+} // namespace nyxe::engine
 
-#define KELN_LOG(...) ::nyxe::keln_print(__func__, __LINE__, __VA_ARGS__)
+#define KELN_LOG(...) ::nyxe::engine::keln_print(__func__, __LINE__, __VA_ARGS__)
 
 // Logs and gives the code back: return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
 #define KELN_FAIL(code, ...) (KELN_LOG(__VA_ARGS__), static_cast<std::uint32_t>(code))

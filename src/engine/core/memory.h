@@ -6,7 +6,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Space in the image, in steps of 8 bytes; 0 when none is left. The bytes are not cleared.
 std::uint32_t qubo_arena_alloc(KelN_Net& net, std::uint32_t size);
@@ -34,4 +34,4 @@ void KelN_U32Array_Free(KelN_Net& net, KelN_U32Array& array);
 bool KelN_U32Array_Insert(KelN_Net& net, KelN_U32Array& array, std::uint32_t position, std::uint32_t value);
 bool KelN_U32Array_Contains(KelN_Net& net, const KelN_U32Array& array, std::uint32_t value);
 
-} // namespace nyxe
+} // namespace nyxe::engine

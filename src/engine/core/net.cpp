@@ -6,7 +6,7 @@
 #include "engine/core/log.h"
 #include "engine/core/runner.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 std::uint32_t find_layer(KelN_Net& net, const KelN_U32Array& list, std::uint32_t index) {
@@ -244,4 +244,4 @@ std::uint32_t KelN_Net_DeviceSync(KelN_Net& net) {
     return sync != nullptr ? sync(*net.device, net) : std::uint32_t{kNetOk};
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

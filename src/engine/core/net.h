@@ -8,7 +8,7 @@
 #include "engine/core/catalogue.h"
 #include "engine/core/runner.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 std::uint32_t KelN_Net_FindInput(KelN_Net& net, std::uint32_t index);
 std::uint32_t KelN_Net_FindOutput(KelN_Net& net, std::uint32_t index);
@@ -96,4 +96,4 @@ template <class Visit> std::uint32_t for_selected_layers(KelN_Net& net, Visit vi
 using Operation = std::uint32_t (*KelN_OpEnvClass::*)(const OperatorCall&);
 std::uint32_t call_environment(const LayerCall& layer, Operation operation, std::byte* scratch = nullptr);
 
-} // namespace nyxe
+} // namespace nyxe::engine

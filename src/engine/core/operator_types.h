@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 enum class KelN_OpType : std::uint32_t {
     Output,
@@ -134,4 +134,4 @@ enum class KelN_OpType : std::uint32_t {
     Op126
 };
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -37,7 +37,7 @@
 #include "engine/core/result.h"
 #include "engine/core/tensor.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // One layer of a net. Its tensors lie inside the image, whatever a file said.
 struct LayerCall {
@@ -111,4 +111,4 @@ extern const OperatorFamily kInputOutputCpu, kConvolutionCpu, kPoolingCpu, kElem
 
 extern const OperatorFamily kOpenClOperators;
 
-} // namespace nyxe
+} // namespace nyxe::engine

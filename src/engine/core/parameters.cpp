@@ -3,7 +3,7 @@
 
 #include "engine/core/net.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // What OpenCL nets of level 1 share with their caller.
@@ -62,4 +62,4 @@ bool KelN_Net_KeepsStatistics(KelN_Net& net) {
     return record != nullptr && (record->state & kMeasures) == 0;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 #include "engine/core/log.h"
 #include "engine/core/memory.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::uint32_t kPlanStart = 8;
@@ -116,4 +116,4 @@ bool KelN_MemPlanner_Finalize(KelN_Net& net, std::uint32_t planner) {
     return true;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

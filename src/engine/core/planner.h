@@ -6,7 +6,7 @@
 
 #include "engine/core/catalogue.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Steps of the writer. Offsets count from 8, so that 0 means that the image has no room left.
 std::uint32_t KelN_MemPlanner_Init(KelN_Net& net);
@@ -19,4 +19,4 @@ bool KelN_MemPlanner_Finalize(KelN_Net& net, std::uint32_t planner);
 // Where the plan puts a tensor; 0 when it has no block.
 std::uint64_t planned_address(KelN_Net& net, const KelN_Tensor& tensor);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,7 +3,7 @@
 
 #include "engine/core/memory.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 std::uint32_t grown(std::uint32_t capacity) { return capacity + capacity / 2 + 1; }
@@ -114,4 +114,4 @@ bool KelN_U32Array_Contains(KelN_Net& net, const KelN_U32Array& array, std::uint
     return false;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct KelN_RunnerOps;
 struct KelN_Device;
@@ -199,4 +199,4 @@ struct KelN_WeightsHeader {
 };
 static_assert(sizeof(KelN_WeightsHeader) == 128);
 
-} // namespace nyxe
+} // namespace nyxe::engine

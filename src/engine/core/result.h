@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 enum KelN_Result : std::uint32_t {
     kNetOk = 0,
@@ -19,4 +19,4 @@ enum KelN_Result : std::uint32_t {
     kNetUnsupported = 101 // what an operator, a runner or an image does not do
 };
 
-} // namespace nyxe
+} // namespace nyxe::engine

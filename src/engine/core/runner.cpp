@@ -1,6 +1,6 @@
 #include "engine/core/runner.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 const KelN_RunnerOps* qubo_find_runner(std::uint32_t type) {
     switch (type) {
@@ -20,4 +20,4 @@ KelN_Device* qubo_find_device(std::uint32_t type) {
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -7,6 +7,10 @@
 #include "engine/core/records.h"
 
 namespace nyxe {
+struct KelN_Options;
+}
+
+namespace nyxe::engine {
 
 struct LayerCall;
 
@@ -16,7 +20,7 @@ enum KelN_RunnerType : std::uint32_t { kRunnerCpu = 2, kRunnerOpenCl = 3, kRunne
 struct CreateArguments {
     void* workspace;
     std::uint32_t workspace_size;
-    const struct KelN_Options* options;
+    const KelN_Options* options;
 };
 
 // A null operation is one that the runner does not have. `index` is a place among the net's inputs or outputs.
@@ -91,4 +95,4 @@ std::uint32_t run_on_cpu(const LayerCall& call);
 bool is_cpu_environment(KelN_OpType type, std::uint32_t id);
 bool is_gpu_environment(KelN_OpType type, std::uint32_t id);
 
-} // namespace nyxe
+} // namespace nyxe::engine

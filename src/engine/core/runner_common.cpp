@@ -5,7 +5,7 @@
 #include "engine/core/net.h"
 #include "engine/engine.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 float output_scale(KelN_Net& net, std::uint32_t index) {
@@ -139,4 +139,4 @@ bool allocate_workspace(KelN_Net& net) {
     return true;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

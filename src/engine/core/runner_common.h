@@ -3,7 +3,7 @@
 
 #include "engine/core/runner.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // A table with everything but create, forward, release and create_alloc_workspace.
 KelN_RunnerOps common_operations();
@@ -19,4 +19,4 @@ bool has_run_mode(std::uint64_t argument);
 // Gives the net a workspace of its own. False when memory ran out.
 bool allocate_workspace(KelN_Net& net);
 
-} // namespace nyxe
+} // namespace nyxe::engine

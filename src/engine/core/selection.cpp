@@ -6,7 +6,7 @@
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 bool within(const std::uint32_t* indexes, std::uint32_t count, std::uint32_t limit) {
@@ -112,4 +112,4 @@ std::uint32_t KelN_Net_SelectIO(KelN_Net& net, const std::uint32_t* inputs, std:
     return use(net, selection);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 std::uint64_t times(std::uint64_t a, std::uint64_t b) {
@@ -41,4 +41,4 @@ TensorStrides strides(const KelN_Tensor& tensor) {
 
 std::uint64_t tensor_bytes(const KelN_Tensor& tensor) { return times(strides(tensor).all, element_size(tensor.type)); }
 
-} // namespace nyxe
+} // namespace nyxe::engine

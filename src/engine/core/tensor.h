@@ -7,7 +7,7 @@
 
 #include "engine/core/records.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // A float of 16 bits. Compilers do not agree on its name.
 #if defined(__clang__) || defined(__aarch64__)
@@ -70,4 +70,4 @@ template <class T> TensorView<T> view(const KelN_Tensor& tensor) {
     return {reinterpret_cast<T*>(tensor.bound), tensor};
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

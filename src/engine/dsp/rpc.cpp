@@ -7,7 +7,7 @@
 #include "engine/core/log.h"
 #include "engine/core/result.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Method = KelN_DspRpcMethod;
@@ -123,4 +123,4 @@ std::uint32_t KelN_DspRpc_SetParam(std::uint64_t context, std::uint32_t key, std
     return tell(Method::SetParam, QuboParam{.context = context, .key = key, .value = value, .type = type});
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -9,7 +9,7 @@
 #include "cdsprpc/cdsprpc.h"
 #include "qubo/qubo.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 inline constexpr std::size_t kMostDspBuffers = 8; // inputs of a net that can run there, and outputs
 
@@ -34,4 +34,4 @@ std::uint32_t KelN_DspRpc_ExchangeBuffer(std::uint64_t context, DspBytes bytes);
 std::uint32_t KelN_DspRpc_SetU32(std::uint64_t context, std::uint32_t value);
 std::uint32_t KelN_DspRpc_SetParam(std::uint64_t context, std::uint32_t key, std::uint64_t value, std::uint32_t type);
 
-} // namespace nyxe
+} // namespace nyxe::engine

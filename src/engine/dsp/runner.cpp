@@ -15,7 +15,7 @@
 #include "engine/dsp/shared_buffer.h"
 #include "engine/dsp/tensor_size.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Tensor = KelN_RemoteTensorDesc;
@@ -252,4 +252,4 @@ const KelN_RunnerOps& dsp_runner() {
     return kTable;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

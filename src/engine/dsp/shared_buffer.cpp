@@ -8,7 +8,7 @@
 #include "engine/core/runner.h"
 #include "engine/core/tensor.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::uint64_t kDataStep = 128;
@@ -150,4 +150,4 @@ std::uint32_t import_statistics(std::span<std::uint8_t> from, std::span<std::uin
     return imported ? std::uint32_t{kNetOk} : std::uint32_t{kNetUnsupported};
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -4,11 +4,11 @@
 #include <cstdint>
 #include <span>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Takes them from its reply into an image that was prepared for the GPU. Both have one layout: a header, and for each
 // entry two tensors. kNetUnsupported when there is nothing to take; kNetInvalid when an entry does not fit its
 // counterpart or leads out of either image: those before it are then taken.
 std::uint32_t import_statistics(std::span<std::uint8_t> reply, std::span<std::uint8_t> image);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -4,7 +4,7 @@
 
 #include "engine/core/tensor.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::uint32_t kBatchesBy128 = 22; // planar, of this processor alone
@@ -61,4 +61,4 @@ std::uint64_t tensor_bytes(const KelN_RemoteTensorDesc& tensor) {
     return static_cast<std::uint64_t>(times(times(padded, elements(tensor)), element_size(tensor.type)));
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

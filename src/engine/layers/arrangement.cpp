@@ -4,7 +4,7 @@
 
 #include "engine/layers/rules.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -285,4 +285,4 @@ constexpr LayerRules kRules[] = {
 
 constinit const LayerFamily kArrangementLayers{kRules};
 
-} // namespace nyxe
+} // namespace nyxe::engine

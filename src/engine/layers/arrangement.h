@@ -5,7 +5,7 @@
 
 #include "engine/core/records.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct KelN_PermuteLayer {
     KelN_Layer layer;
@@ -93,4 +93,4 @@ struct KelN_PickLayer {
 };
 static_assert(sizeof(KelN_PickLayer) == 72);
 
-} // namespace nyxe
+} // namespace nyxe::engine

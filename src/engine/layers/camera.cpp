@@ -2,7 +2,7 @@
 
 #include "engine/layers/rules.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -127,4 +127,4 @@ constexpr LayerRules kRules[] = {
 
 constinit const LayerFamily kCameraLayers{kRules};
 
-} // namespace nyxe
+} // namespace nyxe::engine

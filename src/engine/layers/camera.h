@@ -5,7 +5,7 @@
 
 #include "engine/core/records.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Which planes of a colour picture come first.
 enum KelN_ChannelOrder : std::uint32_t { kRgb = 0, kBgr = 1 };
@@ -65,4 +65,4 @@ struct KelN_CropRotateResizeLayer {
 };
 static_assert(sizeof(KelN_CropRotateResizeLayer) == 116);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // One axis of a window that walks over an input. 64 bits, because files state the numbers.
@@ -234,4 +234,4 @@ PoolingPads KelN_Pooling_ComputePads(const LayerCall& call) {
             {pool.pad_left, pool.pad_right, pool.pad_top, pool.pad_bottom}};
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

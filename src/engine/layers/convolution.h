@@ -3,7 +3,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 enum KelN_PadMode : std::uint32_t { kPadGiven = 0, kPadSame = 1, kPadNone = 2, kPadGivenToo = 3 };
 enum KelN_BorderType : std::uint32_t { kBorderConstant, kBorderReflect, kBorderSymmetric, kBorderReplicate };
@@ -145,4 +145,4 @@ struct PoolingPads {
 };
 PoolingPads KelN_Pooling_ComputePads(const LayerCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -2,7 +2,7 @@
 
 #include "engine/layers/rules.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -98,4 +98,4 @@ constexpr LayerRules kRules[] = {
 
 constinit const LayerFamily kElementwiseLayers{kRules};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 
 #include "engine/core/records.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Multipliers of bytes are fixed point with `shift` fractional bits. `activation` is that of the operator's float
 // output.
@@ -80,4 +80,4 @@ struct KelN_FixPointLayer {
 };
 static_assert(sizeof(KelN_FixPointLayer) == 68);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,7 +3,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 void defaults(KelN_Layer& layer) {
@@ -33,4 +33,4 @@ constexpr LayerRules kLayers[] = {
 
 constinit const LayerFamily kInputOutputLayers{kLayers};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,7 +3,7 @@
 #include "base/convert.h"
 #include "engine/layers/rules.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -207,4 +207,4 @@ constexpr LayerRules kRules[] = {
 
 constinit const LayerFamily kResamplingLayers{kRules};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 
 #include "engine/core/records.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct KelN_UpSampleLayer {
     KelN_Layer layer;
@@ -71,4 +71,4 @@ struct KelN_TileLayer {
 };
 static_assert(sizeof(KelN_TileLayer) == 84);
 
-} // namespace nyxe
+} // namespace nyxe::engine

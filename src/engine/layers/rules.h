@@ -7,7 +7,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 inline bool has(const LayerCall& call, std::uint32_t inputs, std::uint32_t outputs) {
     return call.inputs() == inputs && call.outputs() == outputs;
@@ -37,4 +37,4 @@ template <int axes, std::uint32_t inputs = 1> std::uint32_t same_shape(const Lay
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

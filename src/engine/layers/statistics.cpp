@@ -4,7 +4,7 @@
 
 #include "engine/layers/rules.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -179,4 +179,4 @@ constexpr LayerRules kRules[] = {
 
 constinit const LayerFamily kStatisticsLayers{kRules};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 
 #include "engine/core/records.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct KelN_SoftmaxLayer {
     KelN_Layer layer;
@@ -123,4 +123,4 @@ struct KelN_CostVolumeLayer {
 };
 static_assert(sizeof(KelN_CostVolumeLayer) == 92);
 
-} // namespace nyxe
+} // namespace nyxe::engine

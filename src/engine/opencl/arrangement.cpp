@@ -6,7 +6,7 @@
 #include "engine/layers/rules.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 namespace {
 
 int number(std::uint32_t value) { return static_cast<int>(value); }
@@ -231,4 +231,4 @@ std::uint32_t run_space_to_batch(const OperatorCall& call) {
     return launch(call, "space2depth", items(call, out), 0, call.input(), out, number(call, 8), 0);
 }
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

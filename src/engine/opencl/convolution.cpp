@@ -1,7 +1,7 @@
 #include "engine/cpu/convolution/weight_orders.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 namespace {
 
 int number(std::uint32_t value) { return static_cast<int>(value); }
@@ -186,4 +186,4 @@ std::uint32_t run_winograd(const OperatorCall& call) {
     return result;
 }
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

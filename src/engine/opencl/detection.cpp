@@ -2,7 +2,7 @@
 #include "engine/layers/statistics.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 namespace {
 
 int number(std::uint32_t value) { return static_cast<int>(value); }
@@ -93,4 +93,4 @@ std::uint32_t run_gman(const OperatorCall& call) {
                   each);
 }
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

@@ -8,7 +8,7 @@
 #include "engine/layers/convolution.h"
 #include "engine/opencl/planner.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Op = KelN_OpType;
@@ -93,4 +93,4 @@ bool is_gpu_environment(KelN_OpType type, std::uint32_t id) {
                        [&](const EnvironmentOf& row) { return row.type == type && row.id == id; });
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,7 +3,7 @@
 #include "engine/core/catalogue.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 namespace {
 
 template <class... Arguments>
@@ -85,4 +85,4 @@ std::uint32_t run_eltwise(const OperatorCall& call) {
     return result;
 }
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

@@ -5,7 +5,7 @@
 
 #include "engine/core/net.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::uint64_t kSlack = 16 * kMostStep;           // elements that kernels may read past the end of a buffer
@@ -103,4 +103,4 @@ gpu::Shape shape_of(const KelN_Tensor& tensor) {
             static_cast<int>(plane_elements(tensor.shape[kW], tensor.shape[kH]))};
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

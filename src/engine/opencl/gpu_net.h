@@ -11,7 +11,7 @@
 #include "ocl/kernel_pack.h"
 #include "ocl/ocl_mem.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // The memory of a tensor, and the largest one that it holds.
 struct TensorMemory {
@@ -76,4 +76,4 @@ inline std::uint64_t plane_elements(std::uint32_t width, std::uint32_t height) {
 
 gpu::Shape shape_of(const KelN_Tensor& tensor);
 
-} // namespace nyxe
+} // namespace nyxe::engine

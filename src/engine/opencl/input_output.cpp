@@ -2,7 +2,7 @@
 #include "engine/cpu/input_output/host_buffer.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 namespace {
 
 bool is_picture(std::uint32_t layout) { return layout == kNv21 || layout == kNv12; }
@@ -128,4 +128,4 @@ std::uint32_t run_output(const OperatorCall& call) {
     return env.failed() ? kNetNotLoaded : kNetOk;
 }
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

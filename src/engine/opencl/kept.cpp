@@ -1,7 +1,7 @@
 #include "engine/core/net.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Slopes are the last constant.
 bool launching::provides(const OperatorCall& call, const gpu::Activation& activation) {
@@ -79,4 +79,4 @@ int group_size(const OperatorCall& call, const char* kernel, std::uint64_t work)
 }
 
 } // namespace gpu
-} // namespace nyxe
+} // namespace nyxe::engine

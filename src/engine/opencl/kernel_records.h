@@ -1,8 +1,8 @@
 // The records that kernels take as arguments, as their sources declare them.
 #pragma once
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 
 #include "kernels/engine/launch.h"
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

@@ -11,7 +11,7 @@
 #include "engine/core/log.h"
 #include "engine/opencl/gpu_net.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // One of the layer's constants; an absent one is null.
 struct Constant {
@@ -68,4 +68,4 @@ std::uint32_t launch(const OperatorCall& call, const char* kernel, ocl::WorkSize
     return gpu.env().failed() ? kNetNotLoaded : kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

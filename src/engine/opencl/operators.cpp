@@ -2,7 +2,7 @@
 
 #include "engine/core/catalogue.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // Every environment has this record: all that operators need stands in the layer.
@@ -149,4 +149,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kOpenClOperators{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -10,7 +10,7 @@
 #include "engine/layers/convolution.h"
 #include "engine/opencl/launch.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 
 using Run = std::uint32_t(const OperatorCall&);
 
@@ -62,4 +62,4 @@ void forget(const OperatorCall& call, std::uint32_t place);
 // As many work items for a group as there is work, a power of two.
 int group_size(const OperatorCall& call, const char* kernel, std::uint64_t work);
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

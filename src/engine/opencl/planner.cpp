@@ -8,7 +8,7 @@
 #include "engine/core/net.h"
 #include "engine/opencl/gpu_net.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 KelN_CL_MemPlanner& plan_of(KelN_Net& net, std::uint32_t planner) { return net.at<KelN_CL_MemPlanner>(planner); }
@@ -52,7 +52,7 @@ struct Block {
 
     explicit Block(const KelN_Tensor& tensor)
         : type(tensor.type), width(row_elements(tensor.shape[kW])), height(tensor.shape[kH]),
-          planes(nyxe::planes(tensor)) {}
+          planes(engine::planes(tensor)) {}
 
     std::uint64_t elements() const { return width * height * planes; }
     Block joined(const Block& other) const {
@@ -127,4 +127,4 @@ bool plan_gpu_memory(KelN_Net& net) {
     return true;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

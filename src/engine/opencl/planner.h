@@ -3,7 +3,7 @@
 
 #include "engine/core/catalogue.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // A tensor's `block` is its place among the blocks, from 1 on. A block is described by a tensor record: its type, and
 // in its shape the width, the height and, as channels, the number of planes.
@@ -17,4 +17,4 @@ static_assert(sizeof(KelN_CL_MemPlanner) == 28);
 // Plans the tensors of a net that is being built. False when its image has no room left.
 bool plan_gpu_memory(KelN_Net& net);
 
-} // namespace nyxe
+} // namespace nyxe::engine

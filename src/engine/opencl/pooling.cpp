@@ -1,7 +1,7 @@
 #include "engine/layers/statistics.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 namespace {
 
 int number(std::uint32_t value) { return static_cast<int>(value); }
@@ -91,4 +91,4 @@ std::uint32_t run_top(const OperatorCall& call) {
     return launch(call, "topk", size, 0, call.input(), call.output(0), call.output(1));
 }
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

@@ -1,7 +1,7 @@
 #include "engine/layers/arrangement.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 namespace {
 
 int number(std::uint64_t value) { return static_cast<int>(value); }
@@ -85,4 +85,4 @@ std::uint32_t run_lstm(const OperatorCall& call) {
     return result;
 }
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

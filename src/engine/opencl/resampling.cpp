@@ -2,7 +2,7 @@
 
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 namespace {
 
 // Input elements for each output element; between corners when those lie on each other.
@@ -53,4 +53,4 @@ std::uint32_t run_grid_sample(const OperatorCall& call) {
                   call.output(), how);
 }
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

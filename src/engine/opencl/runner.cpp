@@ -6,7 +6,7 @@
 #include "engine/core/runner_common.h"
 #include "engine/opencl/gpu_net.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 std::unique_ptr<GpuNet> open_gpu(KelN_Net& net, std::uint32_t& result) {
@@ -96,4 +96,4 @@ const KelN_RunnerOps& opencl_runner() {
     return table;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

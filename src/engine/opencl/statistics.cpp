@@ -3,7 +3,7 @@
 #include "engine/core/net.h"
 #include "engine/opencl/operators.h"
 
-namespace nyxe::gpu {
+namespace nyxe::engine::gpu {
 namespace {
 
 int number(std::uint32_t value) { return static_cast<int>(value); }
@@ -133,4 +133,4 @@ std::uint32_t run_max_select_norm(const OperatorCall& call) {
     return launch(call, "max_select_norm_step1", items(call, shares), 0, shares, call.output(), layer.epsilon);
 }
 
-} // namespace nyxe::gpu
+} // namespace nyxe::engine::gpu

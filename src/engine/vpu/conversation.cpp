@@ -3,7 +3,7 @@
 #include "engine/vpu/ion_buffers.h"
 #include "engine/vpu/libraries.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 VpuConversation::VpuConversation(const char* algorithm) {
     const VpuLibraries* libraries = vpu_libraries();
@@ -35,4 +35,4 @@ bool VpuConversation::run(const void* properties, std::size_t size) {
            stream_->submit(request_, 1) && stream_->wait(request_);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

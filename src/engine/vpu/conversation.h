@@ -6,7 +6,7 @@
 #include "engine/vpu/records.h"
 #include "vpu/vpu.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 class VpuConversation {
 public:
@@ -31,4 +31,4 @@ private:
     VpuRequest* request_ = nullptr;
 };
 
-} // namespace nyxe
+} // namespace nyxe::engine

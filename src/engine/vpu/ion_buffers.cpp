@@ -9,7 +9,7 @@
 #include "engine/core/log.h"
 #include "engine/vpu/libraries.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 struct KelN_IonBuffer {
@@ -118,4 +118,4 @@ std::uint32_t KelN_Vpu_IonSize(const void* address) {
     return buffer != nullptr ? buffer->size : 0;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Aligned to a page; null when none is left, or on a phone without a VPU.
 void* KelN_Vpu_IonAlloc(std::uint32_t size);
@@ -19,4 +19,4 @@ bool KelN_Vpu_IonInvalidate(const void* address);
 std::uint32_t KelN_Vpu_IonShareFd(const void* address);
 std::uint32_t KelN_Vpu_IonSize(const void* address);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -7,7 +7,7 @@
 
 #include "engine/core/log.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr const char* kVpu[] = {"/vendor/lib64/libvpu.so", "libvpu.so"};
@@ -82,4 +82,4 @@ const VpuLibraries* vpu_libraries() {
     return loaded.ready() ? &loaded.entries() : nullptr;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

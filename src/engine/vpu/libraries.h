@@ -6,7 +6,7 @@
 #include "ion_mtk/ion_mtk.h"
 #include "vpu/vpu.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct VpuLibraries {
     decltype(&VpuStream::createInstance) create_stream;
@@ -25,4 +25,4 @@ struct VpuLibraries {
 // Null when one of them is missing. What the first call finds holds until this library is unloaded.
 const VpuLibraries* vpu_libraries();
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -7,7 +7,7 @@
 
 #include "engine/core/result.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 inline constexpr const char* kVpuLoad = "vpu_lib_qubo_load";
 inline constexpr const char* kVpuForward = "vpu_lib_qubo_forward";
@@ -56,4 +56,4 @@ template <class Record> struct KelN_VpuProperties {
 static_assert(sizeof(KelN_VpuProperties<KelN_VpuLoadParam>) == 96);
 static_assert(sizeof(KelN_VpuProperties<KelN_VpuRunRecord>) == 512);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -13,7 +13,7 @@
 #include "engine/vpu/conversation.h"
 #include "engine/vpu/ion_buffers.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 KelN_VpuBufferRef reference(const void* address, std::uint32_t size) { return {.address = address, .size = size}; }
@@ -117,4 +117,4 @@ const KelN_RunnerOps& vpu_runner() {
     return table;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -9,7 +9,7 @@
 #include "engine/core/planner.h"
 #include "engine/writer/weight_choice.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::uint32_t kSpare = 624;       // left free in the image, for what a run adds
@@ -283,4 +283,4 @@ Model NetWriter::finish() {
     return model;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

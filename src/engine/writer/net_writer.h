@@ -15,7 +15,7 @@
 #include "engine/core/operators.h"
 #include "engine/core/runner.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 using Shape = std::array<std::uint32_t, 5>; // N, C, H, W, D
 
@@ -89,4 +89,4 @@ private:
 // The name of a layer's operator, for messages.
 std::string layer_name(KelN_Net& net, std::uint32_t layer);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -9,7 +9,7 @@
 #include "engine/layers/convolution.h"
 #include "engine/writer/weight_packing.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // Transformed kernels need fewer products but more of everything else, which pays from this many channels on.
@@ -77,4 +77,4 @@ void name_factors(const LayerCall& call) {
     environment.shifts = call.net.offset_of(&call.constant(3));
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

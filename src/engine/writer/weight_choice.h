@@ -6,7 +6,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // The order in which the processor convolves fastest; kPlanar: as they are.
 std::uint32_t fastest_order(const LayerCall& call);
@@ -20,4 +20,4 @@ std::uint64_t shared_scratch(KelN_Net& net);
 // A convolution that is quantised by channel has its multipliers and shifts behind the bias. Its environment says so.
 void name_factors(const LayerCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,7 +3,7 @@
 #include <array>
 #include <cstddef>
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // Blocks of four output channels; those past `blocked` follow in one piece each. Every channel has room for `inputs`.
@@ -108,4 +108,4 @@ std::vector<std::int16_t> transform_weights(const WeightShape& shape, const std:
     return transform_all<std::int16_t, int>(shape, weights, int{zero});
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

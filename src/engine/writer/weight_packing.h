@@ -6,7 +6,7 @@
 
 #include "engine/cpu/convolution/weight_orders.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Plain weights stand as [output][input of the group][taps].
 struct WeightShape {
@@ -21,4 +21,4 @@ std::vector<std::uint8_t> pack_weights(KelN_WeightOrder order, const WeightShape
 // For kTransformedBlocks and kTransformedBlocks3D.
 std::vector<std::int16_t> transform_weights(const WeightShape& shape, const std::uint8_t* weights, std::uint8_t zero);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -7,7 +7,7 @@
 #include "engine/one_layer.h"
 #include "qubo/qubo_test.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 
 // The stand-in runs the processor's models, once they are marked as the signal processor's.
 inline Model for_dsp(Model model) {
@@ -28,4 +28,4 @@ inline Model positive_parts(const TensorForm& form, std::uint32_t inputs = 1, st
     return writer.finish();
 }
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

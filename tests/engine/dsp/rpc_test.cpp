@@ -5,7 +5,7 @@
 
 #include "engine/dsp/rpc.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 // Another process, because the connection is made once.
@@ -75,4 +75,4 @@ TEST(DspRpc, SendsNetsWithTheSmallestMethodThatFits) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

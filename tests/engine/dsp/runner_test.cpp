@@ -6,7 +6,7 @@
 #include "api/heap_fault.h"
 #include "engine/dsp/tensor_size.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 constexpr TensorForm kFloats{{1, 2, 3, 5, 1}};
@@ -218,4 +218,4 @@ TEST(Dsp, KnowsTheSizeOfEveryLayout) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 constexpr TensorForm kForm{{1, 1, 3, 4, 1}};
@@ -185,4 +185,4 @@ TEST_F(SharedBuffer, TakesNothingThatDoesNotFit) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

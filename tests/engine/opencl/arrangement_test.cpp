@@ -4,7 +4,7 @@
 #include "engine/layers/resampling.h"
 #include "gpu_operator.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 const Floats kInput({2, 8, 6, 20}, noise);
@@ -218,4 +218,4 @@ INSTANTIATE_TEST_SUITE_P(Cuts, GpuOperator, ::testing::ValuesIn(cuts()), name_of
 INSTANTIATE_TEST_SUITE_P(Borders, GpuOperator, ::testing::ValuesIn(borders()), name_of);
 INSTANTIATE_TEST_SUITE_P(Blocks, GpuOperator, ::testing::ValuesIn(blocks()), name_of);
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -4,7 +4,7 @@
 
 #include "gpu_operator.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 // The numbers in a kernel's name: "conv_k3x3_s2x2_d1x1" gives 3, 3, 2, 2, 1, 1.
@@ -172,4 +172,4 @@ INSTANTIATE_TEST_SUITE_P(Deconvolution, GpuOperator, ::testing::ValuesIn(deconvo
 INSTANTIATE_TEST_SUITE_P(Solid, GpuOperator, ::testing::ValuesIn(solids()), name_of);
 INSTANTIATE_TEST_SUITE_P(Convolution, GpuOperator, ::testing::ValuesIn(convolutions()), name_of);
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -10,7 +10,7 @@
 #include "engine/one_layer.h"
 #include "opencl_probe/opencl_probe.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 constexpr std::uint32_t kSide = 40;
@@ -269,4 +269,4 @@ TEST(GpuNets, ShareTheirTensorsWithTheCallersOwnWork) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -2,7 +2,7 @@
 
 #include "gpu_operator.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 const Floats kInput({2, 5, 7, 19}, noise);
@@ -116,4 +116,4 @@ INSTANTIATE_TEST_SUITE_P(Curves, GpuOperator, ::testing::ValuesIn(curves()), nam
 INSTANTIATE_TEST_SUITE_P(Functions, GpuOperator, ::testing::ValuesIn(functions()), name_of);
 INSTANTIATE_TEST_SUITE_P(Combinations, GpuOperator, ::testing::ValuesIn(combinations()), name_of);
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -9,7 +9,7 @@
 
 #include "engine/one_layer.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 
 using Op = KelN_OpType;
 using Floats = Values<float>;
@@ -72,4 +72,4 @@ inline Floats made(std::initializer_list<std::uint32_t> extents, const std::func
     return values;
 }
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

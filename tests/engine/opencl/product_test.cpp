@@ -3,7 +3,7 @@
 #include "engine/layers/convolution.h"
 #include "gpu_operator.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 std::vector<Case> matrices() {
@@ -103,4 +103,4 @@ INSTANTIATE_TEST_SUITE_P(Matrices, GpuOperator, ::testing::ValuesIn(matrices()),
 INSTANTIATE_TEST_SUITE_P(InnerProducts, GpuOperator, ::testing::ValuesIn(inner_products()), name_of);
 INSTANTIATE_TEST_SUITE_P(Memory, GpuOperator, ::testing::Values(memory()), name_of);
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

@@ -6,7 +6,7 @@
 #include "engine/layers/statistics.h"
 #include "gpu_operator.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 const Floats kInput({2, 3, 7, 11}, noise);
@@ -216,4 +216,4 @@ INSTANTIATE_TEST_SUITE_P(Samplings, GpuOperator, ::testing::ValuesIn(samplings()
 INSTANTIATE_TEST_SUITE_P(Pictures, GpuOperator, ::testing::ValuesIn(pictures()), name_of);
 INSTANTIATE_TEST_SUITE_P(Detection, GpuOperator, ::testing::ValuesIn(detection()), name_of);
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

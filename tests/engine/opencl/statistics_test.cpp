@@ -6,7 +6,7 @@
 #include "engine/layers/convolution.h"
 #include "gpu_operator.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 const Floats kInput({2, 6, 9, 21}, noise);
@@ -231,4 +231,4 @@ TEST(GpuStatistics, StayFromOneRunToTheNextWhenTheCallerWants) {
     EXPECT_NEAR(next[5] - next[6], 2 * (alone[5] - alone[6]), 1e-4);
 }
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

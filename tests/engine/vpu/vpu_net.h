@@ -14,7 +14,7 @@
 #include "ion/ion_test.h"
 #include "vpu/vpu_test.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 
 struct IonFree {
     void operator()(std::uint8_t* buffer) const { KelN_Vpu_IonFree(buffer); }
@@ -88,4 +88,4 @@ protected:
     }
 };
 
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

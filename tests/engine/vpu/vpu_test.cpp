@@ -7,7 +7,7 @@
 #include "engine/one_layer.h"
 #include "ion_mtk/ion_mtk_test.h"
 
-namespace nyxe::testing {
+namespace nyxe::engine::testing {
 namespace {
 
 constexpr Shape kShape{1, 2, 6, 5, 1};
@@ -133,4 +133,4 @@ TEST_F(VpuTest, PhonesWithoutAVpuGetACode) {
 }
 
 } // namespace
-} // namespace nyxe::testing
+} // namespace nyxe::engine::testing

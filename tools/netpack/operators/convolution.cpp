@@ -8,6 +8,9 @@
 #include "netpack/operators/views.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
 // Attributes of a window: one number for each spatial axis.

@@ -4,6 +4,9 @@
 #include "netpack/operators/views.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
 using Op = KelN_OpType;

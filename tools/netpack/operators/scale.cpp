@@ -4,6 +4,9 @@
 #include "netpack/operators/views.h"
 
 namespace nyxe::tools {
+
+using namespace engine;
+
 namespace {
 
 constexpr std::uint32_t kPerChannel = 2; // layout of constants

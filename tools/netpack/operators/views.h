@@ -23,7 +23,7 @@ struct AxisView {
     AxisView(const Dims& dims, std::size_t first, std::size_t last)
         : outer(product(dims, 0, first)), size(product(dims, first, last)), inner(product(dims, last, dims.size())) {}
 
-    Shape on_channels() const { return {outer, size, inner, 1, 1}; }
+    engine::Shape on_channels() const { return {outer, size, inner, 1, 1}; }
 
 private:
     static std::uint32_t product(const Dims& dims, std::size_t first, std::size_t last) {
@@ -37,13 +37,14 @@ private:
 inline std::uint32_t field_of(std::size_t axis, std::size_t rank) {
     return static_cast<std::uint32_t>(axis + std::max<std::size_t>(rank, 4) - rank);
 }
-inline bool has_field(std::size_t axis, std::size_t rank) { return rank <= 4 && field_of(axis, rank) != kN; }
+inline bool has_field(std::size_t axis, std::size_t rank) { return rank <= 4 && field_of(axis, rank) != engine::kN; }
 
 // Most layers take four dimensions only: the depth of five goes into the height.
 inline Value four_dimensions(Node& node, Value value) {
-    const KelN_Tensor& t = node.tensor(value);
-    if (t.layout != kPlanar5D) return value;
-    return node.as(value, {t.shape[kN], t.shape[kC], t.shape[kD] * t.shape[kH], t.shape[kW], 1});
+    const engine::KelN_Tensor& t = node.tensor(value);
+    if (t.layout != engine::kPlanar5D) return value;
+    return node.as(value, {t.shape[engine::kN], t.shape[engine::kC], t.shape[engine::kD] * t.shape[engine::kH],
+                           t.shape[engine::kW], 1});
 }
 
 // value x factor + addend. The operands have one element, one for each place on neighbouring axes, or one for each of

@@ -7,7 +7,7 @@
 #include "engine/layers/arrangement.h"
 #include "engine/layers/resampling.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 template <class T> using In = Grid<const T>;
@@ -167,4 +167,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kArrangementCpu{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -6,7 +6,7 @@
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/arrangement.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // Brings the bytes of input `index` to the scale of the output.
@@ -128,4 +128,4 @@ std::uint32_t mf_KelN_Slice_OpEnv_Run(const OperatorCall& call) {
     });
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,10 +5,10 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 std::uint32_t mf_KelN_Concat_OpEnv_Run(const OperatorCall& call);
 std::uint32_t mf_KelN_ShuffleChannelConcat_OpEnv_Run(const OperatorCall& call);
 std::uint32_t mf_KelN_Slice_OpEnv_Run(const OperatorCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine

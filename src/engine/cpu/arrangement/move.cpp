@@ -2,7 +2,7 @@
 
 #include "base/neon.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // A line of the output whose elements lie far apart in the input, beside lines whose elements lie there side by side.
@@ -181,4 +181,4 @@ template bool pour_elements(const Grid<std::uint8_t>&, const Grid<const std::uin
 template bool pour_elements(const Grid<std::uint16_t>&, const Grid<const std::uint16_t>&, const AxisOrder&);
 template bool pour_elements(const Grid<std::uint32_t>&, const Grid<const std::uint32_t>&, const AxisOrder&);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -7,7 +7,7 @@
 
 #include "engine/core/grid.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct MoveAxis {
     std::ptrdiff_t extent, out, in;
@@ -46,4 +46,4 @@ template <class Use> std::uint32_t with_element_of(const KelN_Tensor& tensor, co
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -4,7 +4,7 @@
 
 #include "engine/core/grid.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // `index` takes an axis and a place on it in the output, and gives the place in the input, which must exist.
 template <class T, class Index> void pick_elements(const Grid<T>& out, const Grid<const T>& in, const Index& index) {
@@ -44,4 +44,4 @@ template <class T, class Index> void pick_elements(const Grid<T>& out, const Gri
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -1,6 +1,6 @@
 #include "engine/cpu/camera/camera.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using enum PictureFormat;
@@ -44,4 +44,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kCameraCpu{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

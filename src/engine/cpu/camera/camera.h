@@ -3,7 +3,7 @@
 
 #include "engine/cpu/camera/picture.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 std::uint32_t convert_to_rgb(const OperatorCall& call, PictureFormat format);
 std::uint32_t convert_from_rgb(const OperatorCall& call, PictureFormat format);
@@ -21,4 +21,4 @@ std::uint32_t rotate_and_resize(const OperatorCall& call, PictureFormat format, 
 
 std::uint32_t crop(const OperatorCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine

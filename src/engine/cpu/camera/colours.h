@@ -7,7 +7,7 @@
 
 #include "base/loops.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 constexpr std::int32_t kHalfStep = 1 << 15;
 
@@ -51,4 +51,4 @@ inline std::uint8_t chroma_v(std::int32_t red, std::int32_t green, std::int32_t 
     return clamped((32768 * red - 27440 * green - 5328 * blue + kMiddle) >> 16);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 #include "engine/cpu/camera/colours.h"
 #include "engine/layers/camera.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::int32_t kStretch = 1024; // columns at a time
@@ -80,7 +80,7 @@ bool has_size(const KelN_Tensor& tensor, std::uint32_t channels, std::int32_t wi
 struct ByteRow {
     const std::uint8_t *red, *green, *blue;
 
-    std::uint8_t luma(std::int32_t x) const { return nyxe::luma(red[x], green[x], blue[x]); }
+    std::uint8_t luma(std::int32_t x) const { return engine::luma(red[x], green[x], blue[x]); }
     std::uint8_t u(std::int32_t x) const { return chroma_u(red[x], green[x], blue[x]); }
     std::uint8_t v(std::int32_t x) const { return chroma_v(red[x], green[x], blue[x]); }
 };
@@ -186,4 +186,4 @@ std::uint32_t convert_from_rgb(const OperatorCall& call, PictureFormat format) {
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 #include "engine/core/log.h"
 #include "engine/cpu/input_output/camera_planes.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // A plane that starts at a byte of a tensor's batch.
@@ -165,4 +165,4 @@ std::uint32_t find_output_picture(const LayerCall& call, PictureFormat format, s
     return place_in_one(call, format, call.output(), batch, picture);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -8,7 +8,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 enum class PictureFormat {
     kPlanes, // one component a channel: gray, colours, I444
@@ -55,4 +55,4 @@ std::uint32_t find_picture(const LayerCall& call, PictureFormat format, std::uin
 std::uint32_t find_output_picture(const LayerCall& call, PictureFormat format, std::uint32_t batch,
                                   Picture<std::uint8_t>& picture);
 
-} // namespace nyxe
+} // namespace nyxe::engine

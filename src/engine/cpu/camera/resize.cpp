@@ -7,7 +7,7 @@
 #include "engine/cpu/resampling/interpolation.h"
 #include "engine/layers/camera.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr int kWeightBits = 22;
@@ -163,4 +163,4 @@ std::uint32_t crop(const OperatorCall& call) {
     return in.type == kF32 ? cut_picture(float{}) : cut_picture(std::uint8_t{});
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

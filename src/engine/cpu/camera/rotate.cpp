@@ -8,7 +8,7 @@
 #include "engine/cpu/resampling/interpolation.h"
 #include "engine/layers/camera.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 struct Place {
@@ -154,4 +154,4 @@ std::uint32_t rotate_and_resize(const OperatorCall& call, PictureFormat format, 
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -7,7 +7,7 @@
 #include "engine/cpu/convolution/requantise.h"
 #include "engine/cpu/convolution/row_sums.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 inline constexpr int kByteVectors = 16 / kLanes; // whose sums become sixteen bytes
 
@@ -115,4 +115,4 @@ void sweep_byte_channels(const ByteSweep& sweep, const StripPlan& plan, const By
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

@@ -3,7 +3,7 @@
 
 #include "engine/cpu/convolution/tile.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 // The input rows of a strip with their borders, one plane after another.
 struct ByteLines {
@@ -98,4 +98,4 @@ void fill_strip(const ByteSweep& sweep, const StripPlan& plan, const std::uint8_
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

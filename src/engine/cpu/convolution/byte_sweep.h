@@ -3,7 +3,7 @@
 
 #include "engine/cpu/convolution/byte_rows.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 // All positions of a strip for some neighbouring channels.
 void sweep_strip(const ByteSweep& sweep, const StripPlan& plan, const std::int32_t* strip, const Runs& runs,
@@ -105,4 +105,4 @@ void sweep_bytes(const ByteSweep& sweep, const StripPlan& plan, std::byte* scrat
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

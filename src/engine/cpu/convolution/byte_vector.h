@@ -4,7 +4,7 @@
 
 #include "engine/cpu/convolution/vector.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 #if defined(__AVX512VNNI__)
 inline constexpr int kUnitBytes = 4;
@@ -201,4 +201,4 @@ inline void store_bytes(const Ints* values, std::uint8_t* to) {
 inline Ints add_multiple(Ints sums, Ints factor, Ints values) { return vmlaq_s32(sums, factor, values); }
 #endif
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

@@ -5,7 +5,7 @@
 
 #include "engine/cpu/convolution/tile.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 NYXE_INLINE int weight_zero(const ByteSweep& sweep, int channel) {
     return sweep.out_scale.weight_zeros[sweep.out_scale.per_channel ? channel : 0];
@@ -91,4 +91,4 @@ void pack_weights(const ByteSweep& sweep, const StripPlan& plan, ByteWeights& pa
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

@@ -7,7 +7,7 @@
 #include "engine/cpu/convolution/layer_sweep.h"
 #include "engine/cpu/convolution/weight_orders.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 enum Constant : std::uint32_t { kWeights, kBias };
@@ -192,4 +192,4 @@ std::uint32_t mf_KelN_Conv_Cached_Opt_OpEnv_Run(const OperatorCall& call) {
                           : mf_KelN_Conv_Cached_Opt_FLOAT_OpEnv_KnlSlide(call);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -4,7 +4,7 @@
 
 #include "engine/layers/convolution.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct KelN_ConvCachedOptEnv {
     std::uint32_t class_word;
@@ -21,4 +21,4 @@ std::uint64_t cached_scratch(const LayerCall& call);
 // Bytes that the net's scratch tensor must have for this layer, by its weights' order; 0: no kernel serves it.
 std::uint64_t cached_capacity(const LayerCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine

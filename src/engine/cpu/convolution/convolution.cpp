@@ -4,7 +4,7 @@
 #include "engine/cpu/convolution/deconvolution.h"
 #include "engine/cpu/convolution/inner_product.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr KelN_OpEnvClass kOperators[] = {
@@ -39,4 +39,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kConvolutionCpu{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,7 +3,7 @@
 
 #include "engine/layers/convolution.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct KelN_ConvOpEnv {
     std::uint32_t class_word;
@@ -18,4 +18,4 @@ std::uint32_t mf_KelN_Conv_OpEnv_Setup(const OperatorCall& call);
 std::uint32_t mf_KelN_Conv_OpEnv_Run(const OperatorCall& call);
 std::uint64_t convolution_scratch(const LayerCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine

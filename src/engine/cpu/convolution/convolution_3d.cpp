@@ -8,7 +8,7 @@
 #include "engine/cpu/convolution/layer_sweep.h"
 #include "engine/cpu/convolution/weight_orders.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 enum Constant : std::uint32_t { kWeights, kBias };
@@ -236,4 +236,4 @@ std::uint32_t mf_KelN_Conv3D_FL_forward(const OperatorCall& call) {
     return KELN_FAIL(result, "%s", bytes ? "[ERROR] mf_KelN_Conv3D_U8_forward" : "[ERROR] mf_KelN_Conv3D_FL_forward");
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -9,7 +9,7 @@
 #include "engine/core/log.h"
 #include "engine/cpu/convolution/layer_sweep.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // One phase along one axis.
@@ -257,4 +257,4 @@ std::uint32_t mf_KelN_DeConv_FLOAT_OpEnv_KnlSlide(const OperatorCall& call) {
     return call.input().type == kU8 ? run_bytes(call) : run_floats(call);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

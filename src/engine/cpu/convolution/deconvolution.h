@@ -3,7 +3,7 @@
 
 #include "engine/layers/convolution.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct KelN_DeConvOpEnv {
     std::uint32_t class_word;
@@ -17,4 +17,4 @@ std::uint32_t mf_KelN_DeConv_OpEnv_Setup(const OperatorCall& call);
 std::uint32_t mf_KelN_DeConv_FLOAT_OpEnv_KnlSlide(const OperatorCall& call);
 std::uint64_t deconvolution_scratch(const LayerCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine

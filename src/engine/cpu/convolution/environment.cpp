@@ -6,7 +6,7 @@
 #include "engine/cpu/convolution/convolution.h"
 #include "engine/cpu/convolution/layer_sweep.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 enum Constant : std::uint32_t { kWeights, kBias, kWeightZeros = 4 };
@@ -149,4 +149,4 @@ std::uint32_t mf_KelN_Conv_OpEnv_Run(const OperatorCall& call) {
     return call.input().type == kU8 ? mf_KelN_Conv_Quant_OpEnv_KnlSlide(call) : mf_KelN_Conv_FLOAT_OpEnv_KnlSlide(call);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,7 +3,7 @@
 
 #include "engine/cpu/convolution/tile.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 // A row for any stride and border.
 void fill_any(const FloatSweep& sweep, const StripPlan& plan, const float* in, int p, int y, float* to) {
@@ -127,4 +127,4 @@ void fill_strip(const FloatSweep& sweep, const StripPlan& plan, const float* in,
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

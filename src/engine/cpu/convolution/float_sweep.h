@@ -2,7 +2,7 @@
 
 #include "engine/cpu/convolution/row_sums.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 void sweep_floats(const FloatSweep& sweep, const StripPlan& plan, std::byte* scratch) {
     auto* taps = reinterpret_cast<TapOffset*>(scratch + plan.offsets);
@@ -51,4 +51,4 @@ void sweep_floats(const FloatSweep& sweep, const StripPlan& plan, std::byte* scr
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

@@ -3,7 +3,7 @@
 
 #include "engine/cpu/convolution/float_strip.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 struct FloatStrip {
     const FloatSweep& sweep;
@@ -94,4 +94,4 @@ void sweep_strip(const FloatStrip& work, Tile<FloatWork>& tile, int channels) {
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

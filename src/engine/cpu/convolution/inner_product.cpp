@@ -8,7 +8,7 @@
 #include "engine/cpu/convolution/requantisation.h"
 #include "engine/cpu/elementwise/activation.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 enum Constant : std::uint32_t { kWeights, kBias };
@@ -182,4 +182,4 @@ std::uint32_t mf_KelN_InnerProduct_OpEnv_Run(const OperatorCall& call) {
                                     : mf_KelN_InnerProduct_Float_OpEnv_Neon(call);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -4,7 +4,7 @@
 
 #include "engine/cpu/elementwise/activation.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 std::int64_t output_extent(std::int64_t input, std::int64_t pads, std::int64_t kernel, std::int64_t dilation,
@@ -67,4 +67,4 @@ bool read_activation(const LayerCall& call, std::uint32_t code, FloatActivation&
     return true;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -4,7 +4,7 @@
 #include "engine/cpu/convolution/sweep.h"
 #include "engine/layers/convolution.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // What the layer's parameters and the shapes of its tensors say. False when they do not fit each other.
 bool describe(const LayerCall& call, Sweep& sweep);
@@ -17,4 +17,4 @@ template <class T> T* batch_item(const KelN_Tensor& tensor, std::size_t item) {
 // What a float layer does with its sums. False when it asks for what there is not, or lacks its slopes.
 bool read_activation(const LayerCall& call, std::uint32_t code, FloatActivation& activation);
 
-} // namespace nyxe
+} // namespace nyxe::engine

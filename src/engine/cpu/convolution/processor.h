@@ -6,7 +6,7 @@
 #include <sys/auxv.h>
 #endif
 
-namespace nyxe {
+namespace nyxe::engine {
 
 inline bool newer_processor() {
 #if defined(__aarch64__)
@@ -19,4 +19,4 @@ inline bool newer_processor() {
 #endif
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 template <class Item, class Weight, class Sum> struct RowProduct {
     const Item* items;
@@ -22,4 +22,4 @@ using ByteProduct = RowProduct<std::int16_t, std::uint8_t, std::int32_t>;
 void run(const FloatProduct& product);
 void run(const ByteProduct& product);
 
-} // namespace nyxe
+} // namespace nyxe::engine

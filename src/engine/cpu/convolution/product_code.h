@@ -4,7 +4,7 @@
 #include "engine/cpu/convolution/product.h"
 #include "engine/cpu/convolution/tile.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 template <int Rows, int Vectors> void multiply_floats(const FloatProduct& work, int row, int item) {
     Floats sums[Rows][Vectors];
@@ -67,4 +67,4 @@ void multiply(const ByteProduct& work) {
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

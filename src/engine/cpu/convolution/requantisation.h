@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct Requantisation {
     std::int32_t multiplier;
@@ -19,4 +19,4 @@ struct Requantisation {
     }
 };
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 
 #include "engine/cpu/convolution/tile.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 // How a channel's sums become bytes. Sums that are far outside are cut first, so that 32 bits hold what comes out.
 NYXE_INLINE Scale scale_of(const ByteSweep& sweep, int channel) {
@@ -109,4 +109,4 @@ void requantise_pairs(const SumRow& first, const SumRow& second, int count, std:
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

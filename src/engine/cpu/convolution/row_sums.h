@@ -4,7 +4,7 @@
 
 #include "engine/cpu/convolution/float_tile.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 inline constexpr int kRowsTogether = 4;
 
@@ -156,4 +156,4 @@ void sweep_channels(const FloatSweep& sweep, SweepRows sweep_rows) {
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

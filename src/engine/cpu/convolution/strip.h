@@ -8,7 +8,7 @@
 #include "engine/cpu/convolution/product.h"
 #include "engine/cpu/convolution/sweep.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 struct StripPlan {
     int unit;                      // input values in a unit
@@ -49,4 +49,4 @@ struct SweepCode {
 };
 extern const SweepCode kBaseSweepCode, kNewerSweepCode;
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 #include "engine/cpu/convolution/processor.h"
 #include "engine/cpu/convolution/strip.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // What stays in a second-level cache, beside the weights.
@@ -134,4 +134,4 @@ void run(const ByteSweep& sweep, std::byte* scratch) {
     code().bytes(sweep, plan_strip(sweep, code().byte_unit), scratch);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -9,7 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // What stands at places outside of the input, numbered as in convolution layers.
 enum class Border : std::uint8_t { kConstant, kReflect, kSymmetric, kReplicate };
@@ -115,4 +115,4 @@ void run(const ByteSweep& sweep, std::byte* scratch);
 // Kernels of 3 x 3 at a stride of one, whose weights were transformed: see weight_orders.h.
 void run_transformed(const FloatSweep& sweep, std::byte* scratch);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,10 +3,10 @@
 #include "engine/cpu/convolution/product_code.h"
 #include "engine/cpu/convolution/transformed_sweep.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 const SweepCode kBaseSweepCode = {NYXE_VECTORS::sweep_floats, NYXE_VECTORS::sweep_transformed,
                                   NYXE_VECTORS::sweep_bytes,  NYXE_VECTORS::multiply,
                                   NYXE_VECTORS::multiply,     NYXE_VECTORS::kUnitBytes};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -7,7 +7,7 @@
 #include "engine/cpu/convolution/byte_vector.h"
 #include "engine/cpu/convolution/strip.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 #define NYXE_INLINE [[gnu::always_inline]] inline
 
@@ -213,4 +213,4 @@ void list_taps(const Sweep& sweep, const StripPlan& plan, int weight_step, TapOf
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

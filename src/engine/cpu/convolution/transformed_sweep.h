@@ -3,7 +3,7 @@
 
 #include "engine/cpu/convolution/float_strip.h"
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 // The 4 x 4 values under each of some neighbouring tiles, for one input channel.
 NYXE_INLINE void transform_input(const float* const* taps, std::ptrdiff_t at, float* to, std::ptrdiff_t position) {
@@ -142,4 +142,4 @@ void sweep_transformed(const FloatSweep& sweep, const TransformPlan& plan, std::
     }
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

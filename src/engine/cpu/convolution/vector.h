@@ -20,7 +20,7 @@
 #define NYXE_VECTORS vectors_base
 #endif
 
-namespace nyxe::NYXE_VECTORS {
+namespace nyxe::engine::NYXE_VECTORS {
 
 #if defined(__AVX512VNNI__)
 
@@ -173,4 +173,4 @@ template <class Vector> [[gnu::always_inline]] inline Vector held(Vector value) 
     return value;
 }
 
-} // namespace nyxe::NYXE_VECTORS
+} // namespace nyxe::engine::NYXE_VECTORS

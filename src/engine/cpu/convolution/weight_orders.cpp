@@ -2,7 +2,7 @@
 
 #include <type_traits>
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 template <class Stored, class T>
@@ -45,4 +45,4 @@ void restore_kernels(const TransformedKernels& shape, const std::int16_t* transf
     restore(shape, transformed, zero, kernels);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 enum KelN_WeightOrder : std::uint32_t {
     // Convolutions of three dimensions:
@@ -33,4 +33,4 @@ struct TransformedKernels {
 void restore_kernels(const TransformedKernels& shape, const float* transformed, int zero, float* kernels);
 void restore_kernels(const TransformedKernels& shape, const std::int16_t* transformed, int zero, std::uint8_t* kernels);
 
-} // namespace nyxe
+} // namespace nyxe::engine

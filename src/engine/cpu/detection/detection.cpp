@@ -1,6 +1,6 @@
 #include "engine/cpu/detection/detection.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr KelN_OpEnvClass kOperators[] = {
@@ -12,4 +12,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kDetectionCpu{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

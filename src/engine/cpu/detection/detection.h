@@ -5,9 +5,9 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 std::uint32_t mf_KelN_PriorBox_OpEnv_Run(const OperatorCall& call);
 std::uint32_t mf_KelN_DetectionOutput_OpEnv_Run(const OperatorCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine

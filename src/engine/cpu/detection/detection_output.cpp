@@ -9,7 +9,7 @@
 #include "engine/cpu/detection/detection.h"
 #include "engine/layers/statistics.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 struct Box {
@@ -149,4 +149,4 @@ std::uint32_t mf_KelN_DetectionOutput_OpEnv_Run(const OperatorCall& call) {
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

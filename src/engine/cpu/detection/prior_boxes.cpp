@@ -5,7 +5,7 @@
 #include "engine/cpu/detection/detection.h"
 #include "engine/layers/statistics.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // Appends boxes around one centre, as left, top, right and bottom over the image's size.
@@ -81,4 +81,4 @@ std::uint32_t mf_KelN_PriorBox_OpEnv_Run(const OperatorCall& call) {
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

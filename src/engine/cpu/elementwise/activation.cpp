@@ -1,6 +1,6 @@
 #include "engine/cpu/elementwise/activation.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 bool FusedActivation::read(const LayerCall& call, std::uint32_t word, std::uint32_t channels, FusedActivation& result) {
     result = {static_cast<Activation>(word), nullptr};
@@ -27,4 +27,4 @@ std::uint32_t mf_KelN_Neon_Relu_For_NonReluOp_FL(float* data, const float* slope
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

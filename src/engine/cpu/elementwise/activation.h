@@ -6,7 +6,7 @@
 #include "engine/core/grid.h"
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 enum class Activation : std::uint32_t { kNone = 0, kReLU = 1, kReLU6 = 2, kPReLU = 3 };
 
@@ -40,4 +40,4 @@ std::uint32_t mf_KelN_Neon_Relu_For_NonReluOp_FL(float* data, const float* slope
                                                  std::int32_t height, std::int32_t width, std::int32_t plane,
                                                  std::int32_t code);
 
-} // namespace nyxe
+} // namespace nyxe::engine

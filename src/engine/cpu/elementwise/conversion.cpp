@@ -9,7 +9,7 @@
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/elementwise.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 enum Mode : std::uint32_t { kInterleave = 2, kRealign = 3, kBorder = 4, kLastMode = 5 };
@@ -97,4 +97,4 @@ std::uint32_t mf_KelN_Dequantize_OpEnv_Run(const OperatorCall& call) {
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

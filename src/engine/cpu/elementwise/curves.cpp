@@ -7,7 +7,7 @@
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/elementwise.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // Bounds and slopes of single channels lie in constants of this layout.
@@ -146,4 +146,4 @@ std::uint32_t mf_KelN_HardSigmoid_OpEnv_Run(const OperatorCall& call) {
     });
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -1,6 +1,6 @@
 #include "engine/cpu/elementwise/elementwise.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr KelN_OpEnvClass kOperators[] = {
@@ -26,4 +26,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kElementwiseCpu{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 std::uint32_t mf_KelN_ReLU_OpEnv_Run(const OperatorCall& call);
 std::uint32_t mf_KelN_ReLU6_OpEnv_Run(const OperatorCall& call);
@@ -25,4 +25,4 @@ std::uint32_t mf_KelN_Dequantize_OpEnv_Run(const OperatorCall& call);
 std::uint32_t mf_KelN_FixPoint_OpEnv_Run(const OperatorCall& call);
 std::uint32_t mf_KelN_UnfixPoint_OpEnv_Run(const OperatorCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -8,7 +8,7 @@
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/elementwise.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 using Method = KelN_EltwiseLayer::Method;
@@ -175,4 +175,4 @@ std::uint32_t mf_KelN_Eltwise_OpEnv_Run(const OperatorCall& call) {
     return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 #include <bit>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // At most this far from 0, in integers: with branches on floats the compiler makes no vectors.
 inline float cut_exponent(float x) {
@@ -33,4 +33,4 @@ inline float exponential(float x) {
     return (x * x * sum + x + 1.0f) * two_to_power;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -8,7 +8,7 @@
 #include "engine/core/grid.h"
 #include "engine/core/records.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 inline constexpr std::uint32_t kMostFractionBits = 31;
 
@@ -40,4 +40,4 @@ template <class F> void map_bytes(const Grid<std::uint8_t>& out, const Grid<cons
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

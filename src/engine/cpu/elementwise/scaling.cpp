@@ -7,7 +7,7 @@
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/elementwise.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::uint32_t kPerChannel = 2; // layout of such constants
@@ -150,4 +150,4 @@ std::uint32_t mf_KelN_EqualSelect_OpEnv_Run(const OperatorCall& call) {
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

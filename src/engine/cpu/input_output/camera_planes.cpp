@@ -6,7 +6,7 @@
 #include "engine/core/log.h"
 #include "engine/cpu/input_output/host_buffer.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 bool is_single_plane(std::uint32_t layout) { return layout >= kYPlane && layout <= kVuPlane; }
@@ -124,4 +124,4 @@ void copy_to_host(const CameraPicture& picture, const KelN_IOLayer& io, const Ke
     copy<false>(picture, io, tensor);
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

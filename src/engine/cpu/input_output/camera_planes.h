@@ -5,7 +5,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // The two chroma planes of a planar 4:2:0 tensor, in bytes from the start of its second channel. The input layer packs
 // their rows two to a tensor row; operators that make such a tensor give each a row of its own.
@@ -40,4 +40,4 @@ std::uint32_t lay_out(KelN_Net& net, const KelN_IOLayer& io, const KelN_Tensor& 
 void copy_to_tensor(const CameraPicture& picture, const KelN_IOLayer& io, const KelN_Tensor& tensor);
 void copy_to_host(const CameraPicture& picture, const KelN_IOLayer& io, const KelN_Tensor& tensor);
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -2,7 +2,7 @@
 
 #include "engine/core/planner.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 std::uint64_t align_host(std::uint64_t value, std::uint32_t step) {
     return step < 2 ? value : (value + step - 1) / step * step;
@@ -36,4 +36,4 @@ Placement tensor_placement(const KelN_Tensor& tensor) {
 
 void restore_memory(KelN_Net& net, KelN_Tensor& tensor) { tensor.bound = planned_address(net, tensor); }
 
-} // namespace nyxe
+} // namespace nyxe::engine

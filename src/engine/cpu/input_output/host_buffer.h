@@ -6,7 +6,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Distances in elements between neighbours of each axis.
 struct Placement {
@@ -58,4 +58,4 @@ void copy_elements(const T* from, const Placement& source, T* to, const Placemen
                                 shape[kW] * sizeof(T));
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

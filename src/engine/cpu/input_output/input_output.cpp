@@ -5,7 +5,7 @@
 #include "engine/cpu/input_output/camera_planes.h"
 #include "engine/cpu/input_output/host_buffer.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 bool is_planar(std::uint32_t layout) { return layout == kPlanar || layout == kPlanar5D; }
@@ -151,4 +151,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kInputOutputCpu{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

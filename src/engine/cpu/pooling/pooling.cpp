@@ -6,7 +6,7 @@
 #include "engine/cpu/pooling/windows.h"
 #include "engine/layers/convolution.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 bool usable(const WindowAxis& axis) {
@@ -100,4 +100,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kPoolingCpu{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr auto kLarger = [](auto a, auto b) { return b > a ? b : a; };
@@ -157,4 +157,4 @@ void maxima_with_places(const Grid<const float>& in, const Grid<float>& out, con
                 }
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -8,7 +8,7 @@
 
 #include "engine/core/grid.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // What one axis of a window covers.
 struct WindowRange {
@@ -57,4 +57,4 @@ void averages(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out,
 void maxima_with_places(const Grid<const float>& in, const Grid<float>& out, const Grid<float>& places,
                         const Windows& windows);
 
-} // namespace nyxe
+} // namespace nyxe::engine

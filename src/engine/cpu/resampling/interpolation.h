@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // The samples before and after a position, and the share of the second. A model image may carry a table of these.
 template <class Weight> struct KelN_ResizeCoef {
@@ -72,4 +72,4 @@ void interpolate_plane(std::int32_t rows, std::int32_t columns, const Coefficien
     }
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

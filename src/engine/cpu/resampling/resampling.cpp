@@ -7,7 +7,7 @@
 #include "engine/cpu/resampling/interpolation.h"
 #include "engine/layers/resampling.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr std::uint32_t kMostWeightBits = 22; // products with a difference of bytes fit 32 bits
@@ -171,4 +171,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kResamplingCpu{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,7 +3,7 @@
 
 #include "engine/core/grid.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 // Folds a dense stretch in several lanes, so that it runs in vectors and long sums lose little. join(lane, lane) puts
 // two lanes together.
@@ -51,4 +51,4 @@ void for_places(const Grid<Out>& out, const Grid<const In>& in, GridAxis along, 
     });
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -3,7 +3,7 @@
 #include "engine/cpu/statistics/statistics.h"
 #include "engine/layers/arrangement.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // Neighbours in a row are a step apart, 1 except in the first factor.
@@ -96,4 +96,4 @@ std::uint32_t mf_KelN_MatMul_OpEnv_Run(const OperatorCall& call) {
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

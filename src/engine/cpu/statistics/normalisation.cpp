@@ -9,7 +9,7 @@
 #include "engine/cpu/statistics/statistics.h"
 #include "engine/layers/statistics.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 bool shapes_agree(const OperatorCall& call) { return std::ranges::equal(call.input().shape, call.output().shape); }
@@ -222,4 +222,4 @@ std::uint32_t mf_KelN_Reduction_OpEnv_Run(const OperatorCall& call) {
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -4,7 +4,7 @@
 #include "engine/cpu/statistics/statistics.h"
 #include "engine/layers/statistics.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // The first of equal maxima.
@@ -100,4 +100,4 @@ std::uint32_t mf_KelN_MaxSelectNorm_OpEnv_Run(const OperatorCall& call) {
     return kNetOk;
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 #include "engine/cpu/statistics/statistics.h"
 #include "engine/layers/statistics.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 // One line that lies densely in memory.
@@ -86,4 +86,4 @@ std::uint32_t mf_KelN_Softmax_OpEnv_Run(const OperatorCall& call) {
     return KELN_FAIL(kNetUnsupported, "Error: Unsupported data element type.");
 }
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -1,6 +1,6 @@
 #include "engine/cpu/statistics/statistics.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 namespace {
 
 constexpr KelN_OpEnvClass kOperators[] = {
@@ -19,4 +19,4 @@ constexpr KelN_OpEnvClass kOperators[] = {
 
 constinit const OperatorFamily kStatisticsCpu{kOperators};
 
-} // namespace nyxe
+} // namespace nyxe::engine

@@ -5,7 +5,7 @@
 
 #include "engine/core/operators.h"
 
-namespace nyxe {
+namespace nyxe::engine {
 
 std::uint32_t mf_KelN_Softmax_OpEnv_Run(const OperatorCall& call);
 std::uint32_t mf_KelN_ArgMax_OpEnv_Run(const OperatorCall& call);
@@ -17,4 +17,4 @@ std::uint32_t mf_KelN_NormalizeNN_OpEnv_Run(const OperatorCall& call);
 std::uint32_t mf_KelN_InstanceNorm_OpEnv_Run(const OperatorCall& call);
 std::uint32_t mf_KelN_MatMul_OpEnv_Run(const OperatorCall& call);
 
-} // namespace nyxe
+} // namespace nyxe::engine
