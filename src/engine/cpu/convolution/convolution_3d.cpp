@@ -39,28 +39,11 @@ bool describe_3d(const LayerCall& call, Sweep& sweep) {
         !agrees(in.shape[kD], std::int64_t{conv.pad_front} + conv.pad_back, conv.kernel_d, conv.dilation_d,
                 conv.stride_d, out.shape[kD]))
         return false;
-    const TensorStrides from = strides(in), to = strides(out);
-    sweep.groups = number(conv.groups);
-    sweep.channels = number(in.shape[kC] / conv.groups);
-    sweep.out_channels = number(out.shape[kC] / conv.groups);
-    sweep.height = number(in.shape[kH]);
-    sweep.width = number(in.shape[kW]);
-    sweep.row_step = static_cast<std::ptrdiff_t>(from.row);
-    sweep.channel_step = static_cast<std::ptrdiff_t>(from.channel);
+    describe_planes(call, conv.groups, sweep);
+    describe_windows(conv, sweep);
     sweep.slices = number(conv.kernel_d);
-    sweep.slice_step = static_cast<std::ptrdiff_t>(from.plane);
+    sweep.slice_step = static_cast<std::ptrdiff_t>(strides(in).plane);
     sweep.border = kBorders[conv.border_type];
-    sweep.top = conv.pad_top;
-    sweep.left = conv.pad_left;
-    sweep.stride_y = number(conv.stride_h);
-    sweep.stride_x = number(conv.stride_w);
-    sweep.taps =
-        kernel_taps(number(conv.kernel_h), number(conv.kernel_w), number(conv.dilation_h), number(conv.dilation_w));
-    sweep.kernel_size = static_cast<int>(kernel);
-    sweep.out_height = number(out.shape[kH]);
-    sweep.out_width = number(out.shape[kW]);
-    sweep.out_row_step = static_cast<std::ptrdiff_t>(to.row);
-    sweep.out_channel_step = static_cast<std::ptrdiff_t>(to.channel);
     return countable(sweep);
 }
 

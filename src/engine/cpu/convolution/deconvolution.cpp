@@ -104,20 +104,8 @@ bool describe_deconvolution(const LayerCall& call, Sweep& sweep) {
         !std::all_of(in.shape, in.shape + 4, fits) || !std::all_of(out.shape, out.shape + 4, fits) ||
         conv.pad_top < 0 || conv.pad_left < 0 || conv.pad_top > 1 << 24 || conv.pad_left > 1 << 24)
         return false;
-    const auto number = [](std::uint32_t value) { return static_cast<int>(value); };
-    const TensorStrides from = strides(in), to = strides(out);
-    sweep.groups = number(conv.groups);
-    sweep.channels = number(in.shape[kC] / conv.groups);
-    sweep.out_channels = number(out.shape[kC] / conv.groups);
-    sweep.height = number(in.shape[kH]);
-    sweep.width = number(in.shape[kW]);
-    sweep.row_step = static_cast<std::ptrdiff_t>(from.row);
-    sweep.channel_step = static_cast<std::ptrdiff_t>(from.channel);
-    sweep.kernel_size = number(conv.kernel_h * conv.kernel_w);
-    sweep.out_height = number(out.shape[kH]);
-    sweep.out_width = number(out.shape[kW]);
-    sweep.out_row_step = static_cast<std::ptrdiff_t>(to.row);
-    sweep.out_channel_step = static_cast<std::ptrdiff_t>(to.channel);
+    describe_planes(call, conv.groups, sweep);
+    sweep.kernel_size = static_cast<int>(conv.kernel_h * conv.kernel_w);
     bool countable_phases = true;
     for_phases(call, sweep, [&](const Sweep& phase, int, int) { countable_phases &= countable(phase); });
     return countable_phases;

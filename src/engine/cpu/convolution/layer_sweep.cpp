@@ -25,6 +25,23 @@ bool sizes_agree(const KelN_ConvLayer& conv, const std::uint32_t* in, const std:
 
 } // namespace
 
+void describe_planes(const LayerCall& call, std::uint32_t groups, Sweep& sweep) {
+    const KelN_Tensor& in = call.input();
+    const KelN_Tensor& out = call.output();
+    const TensorStrides from = strides(in), to = strides(out);
+    sweep.groups = static_cast<int>(groups);
+    sweep.channels = static_cast<int>(in.shape[kC] / groups);
+    sweep.out_channels = static_cast<int>(out.shape[kC] / groups);
+    sweep.height = static_cast<int>(in.shape[kH]);
+    sweep.width = static_cast<int>(in.shape[kW]);
+    sweep.row_step = static_cast<std::ptrdiff_t>(from.row);
+    sweep.channel_step = static_cast<std::ptrdiff_t>(from.channel);
+    sweep.out_height = static_cast<int>(out.shape[kH]);
+    sweep.out_width = static_cast<int>(out.shape[kW]);
+    sweep.out_row_step = static_cast<std::ptrdiff_t>(to.row);
+    sweep.out_channel_step = static_cast<std::ptrdiff_t>(to.channel);
+}
+
 bool describe(const LayerCall& call, Sweep& sweep) {
     const auto& conv = call.layer<KelN_ConvLayer>();
     const KelN_Tensor& in = call.input();
@@ -34,27 +51,9 @@ bool describe(const LayerCall& call, Sweep& sweep) {
         kernel > std::numeric_limits<int>::max() || conv.border_type > kBorderReplicate ||
         !sizes_agree(conv, in.shape, out.shape))
         return false;
-    const auto number = [](std::uint32_t value) { return static_cast<int>(value); };
-    sweep.groups = number(conv.groups);
-    sweep.channels = number(in.shape[kC] / conv.groups);
-    sweep.out_channels = number(out.shape[kC] / conv.groups);
-    sweep.height = number(in.shape[kH]);
-    sweep.width = number(in.shape[kW]);
-    const TensorStrides from = strides(in), to = strides(out);
-    sweep.row_step = static_cast<std::ptrdiff_t>(from.row);
-    sweep.channel_step = static_cast<std::ptrdiff_t>(from.channel);
+    describe_planes(call, conv.groups, sweep);
+    describe_windows(conv, sweep);
     sweep.border = static_cast<Border>(conv.border_type);
-    sweep.top = conv.pad_top;
-    sweep.left = conv.pad_left;
-    sweep.stride_y = number(conv.stride_h);
-    sweep.stride_x = number(conv.stride_w);
-    sweep.taps =
-        kernel_taps(number(conv.kernel_h), number(conv.kernel_w), number(conv.dilation_h), number(conv.dilation_w));
-    sweep.kernel_size = number(static_cast<std::uint32_t>(kernel));
-    sweep.out_height = number(out.shape[kH]);
-    sweep.out_width = number(out.shape[kW]);
-    sweep.out_row_step = static_cast<std::ptrdiff_t>(to.row);
-    sweep.out_channel_step = static_cast<std::ptrdiff_t>(to.channel);
     return countable(sweep);
 }
 

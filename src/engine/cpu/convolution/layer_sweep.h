@@ -9,6 +9,21 @@ namespace nyxe::engine {
 // What the layer's parameters and the shapes of its tensors say. False when they do not fit each other.
 bool describe(const LayerCall& call, Sweep& sweep);
 
+// What all kinds of convolutions share: the planes of the tensors, whose channels the groups divide.
+void describe_planes(const LayerCall& call, std::uint32_t groups, Sweep& sweep);
+
+// The windows in a plane, from a layer's parameters.
+template <class ConvLayer> void describe_windows(const ConvLayer& conv, Sweep& sweep) {
+    const auto number = [](std::uint32_t value) { return static_cast<int>(value); };
+    sweep.top = conv.pad_top;
+    sweep.left = conv.pad_left;
+    sweep.stride_y = number(conv.stride_h);
+    sweep.stride_x = number(conv.stride_w);
+    sweep.taps =
+        kernel_taps(number(conv.kernel_h), number(conv.kernel_w), number(conv.dilation_h), number(conv.dilation_w));
+    sweep.kernel_size = number(conv.kernel_h * conv.kernel_w);
+}
+
 // Where a batch item of a tensor begins.
 template <class T> T* batch_item(const KelN_Tensor& tensor, std::size_t item) {
     return reinterpret_cast<T*>(tensor.bound) + item * strides(tensor).batch;
