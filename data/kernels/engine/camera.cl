@@ -24,12 +24,13 @@ kernel void kernel_rgb_to_nv21(Source in, Shape in_shape, Target out, Shape out_
         const Lanes g = load(in, in_shape, x, y, 3 * batch + 1);
         const Lanes b = load(in, in_shape, x, y, 3 * batch + (order.blue_first ? 0 : 2));
         store(out, out_shape, x, y, 2 * batch, floor(clamp(0.299f * r + 0.587f * g + 0.114f * b, 0.0f, 255.0f)));
-        if (y % 2 == 1) continue; // the upper left pixel of four gives the chroma
+        if (y % 2 == 0) continue; // the lower right pixel of four gives the chroma
         const Lanes u = floor(clamp(-0.1687f * r - 0.3313f * g + 0.5f * b + 128, 0.0f, 255.0f));
         const Lanes v = floor(clamp(0.5f * r - 0.4187f * g - 0.0813f * b + 128, 0.0f, 255.0f));
+        const LaneNumbers there = columns_there(1, in_shape, x);
         Lanes pairs;
-        pairs.even = order.u_first ? u.even : v.even;
-        pairs.odd = order.u_first ? v.even : u.even;
+        pairs.even = order.u_first ? select(u.even, u.odd, there.odd) : select(v.even, v.odd, there.odd);
+        pairs.odd = order.u_first ? select(v.even, v.odd, there.odd) : select(u.even, u.odd, there.odd);
         store(out, out_shape, x, y / 2, 2 * batch + 1, pairs);
     }
 }

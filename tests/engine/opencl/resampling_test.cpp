@@ -138,7 +138,7 @@ std::vector<Case> pictures() {
     back.expected = [=] {
         return made({1, 2, 6, 20}, [&](Index i) {
             if (i.c == 1 && i.h >= 3) return std::bit_cast<float>(0xCDCDCDCD);
-            const std::uint32_t h = i.c == 0 ? i.h : 2 * i.h, w = i.c == 0 ? i.w : i.w / 2 * 2;
+            const std::uint32_t h = i.c == 0 ? i.h : 2 * i.h + 1, w = i.c == 0 ? i.w : i.w / 2 * 2 + 1;
             const auto colour = [&](std::uint32_t c) { return at(rgb, {0, c, h, w, 0}); };
             const float r = colour(0), g = colour(1), b = colour(2);
             if (i.c == 0) return std::floor(0.299f * r + 0.587f * g + 0.114f * b);
