@@ -139,9 +139,9 @@ PictureEdges::Evidence PictureEdges::weigh(const Comparisons& comparisons, const
         Term mean = {Motion::all(0), Motion::all(0), 0, 0};
         for (; begin != end; ++begin) {
             const auto& [edge, place, difference, slope_x, slope_y] = *begin;
-            const cv::Point2d& p = edge->position;
+            const cv::Point2d &p = edge->position, &seen = place;
             const auto in_motion = [&](double sx, double sy) {
-                const double tilt = sx * place.x + sy * place.y;
+                const double tilt = sx * seen.x + sy * seen.y;
                 return Motion(sx * p.x, sx * p.y, sx, sy * p.x, sy * p.y, sy, p.x * tilt, p.y * tilt);
             };
             const Motion factors = in_motion(edge->slope_x, edge->slope_y);

@@ -28,8 +28,8 @@ void Single_Bayer_HDR(cv::Mat& frame, int bayer, int bits, const cv::Mat& portra
     const cv::Mat picture = Laplacianblending(exposures, calc_weight_mask(exposures, kExposureBits), portrait_mask,
                                               kExposureBits, face_strength);
     cv::Mat gain(picture.size(), CV_32FC1);
-    parallel_rows(gain.rows, gain.cols, [&](int y) {
-        const auto* from = luminance.ptr<std::uint16_t>(y);
+    parallel_rows(gain.rows, gain.cols, [&, &light = luminance](int y) {
+        const auto* from = light.ptr<std::uint16_t>(y);
         const auto* to = picture.ptr<std::int16_t>(y);
         for (int x = 0; x < gain.cols; ++x) {
             const float wanted = 8.0f * static_cast<float>(dro_degamma_lut()[static_cast<std::size_t>(to[x] >> 2)]);
