@@ -72,7 +72,7 @@ typedef struct KEL_NYXE_Faces {
  * capture it belongs. For the output, slot 0 describes the output frame and `count` is 1.
  */
 typedef struct _tag_RAWInputList {
-    uint32_t camera_state; /* 3 for night captures; 1 (calmer shadows) and 2 are fused after demosaicing */
+    uint32_t camera_state; /* 3 for night captures, 2 for others, 1 for others with calmer shadows */
     uint32_t index;
     uint32_t count;
     uint32_t reserved;
@@ -129,6 +129,7 @@ NYXE_API int32_t KEL_NYXE_AddOneInputInfo(void* handle, const _tag_RAWFrameInfo*
 /*
  * Runs the capture and writes the output frame and its valid rectangle. The input frames serve as working
  * memory and hold no picture afterwards. Each needs memory of its own; the output may take the place of one.
+ * `scene_mode` is 0, 6 for calmer shadows or, in camera states 1 and 2, 5 for the long exposure alone, brightened.
  * When a callback is given, `parameter` must be null or point to at least three 64-bit words; the third may
  * hold the address of an int32_t that receives the reference index: 2 plus the frame's place in the burst of the
  * brightest exposure.

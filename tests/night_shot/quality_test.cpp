@@ -83,17 +83,20 @@ TEST_F(Quality, IsAsGoodInOtherCameraStates) {
         sim::Scene scene;
         std::vector<sim::Exposure> exposures;
         int state;
+        float adrc_gain = 1;
     };
     const std::vector<sim::Exposure> usual = {{-4}, {-2}, {}, {}, {}};
     const Case cases[] = {{sim::street_scene(640, 528), usual, 2},
                           {sim::room_scene(640, 528), usual, 2},
                           {sim::portrait_scene(640, 528), usual, 2},
-                          {sim::street_scene(640, 528).dimmed(0.05f), far, 1}};
-    for (int i = 0; i < 4; ++i) {
+                          {sim::street_scene(640, 528).dimmed(0.05f), far, 1},
+                          {sim::street_scene(640, 528), usual, 2, 2}};
+    for (int i = 0; i < static_cast<int>(std::size(cases)); ++i) {
         const Case& c = cases[i];
         sim::CaptureSettings settings;
         settings.exposures = c.exposures;
-        settings.bayer = i;
+        settings.bayer = i % 4;
+        settings.adrc_gain = c.adrc_gain;
         const auto judge = [&](int state) {
             camera_state = state;
             shoot(c.scene, settings);
