@@ -31,6 +31,16 @@ void lens_shade_kernel_ocl(OclMfState& state) {
                      param.halfRows, xmul, ymul, kNoBorder, kNoBorder);
 }
 
+// Until the picture is written its memory holds the reference.
+void make_output(OclMfState& state, void* output, int fd) {
+    const int rows = state.param.rows;
+    const int cols = 3 * state.param.cols;
+    state.output = OclMem::over_host(state.env, output, fd, rows, cols, Elem::kU16);
+    state.yuvRef = state.output.pitch == OclMem::row_pitch(cols)
+                       ? state.output.viewed_as(state.env, rows, cols, Elem::kI16)
+                       : OclMem::OclMemCreate(state.env, rows, cols, Elem::kI16);
+}
+
 void start_accumulator(OclMfState& state) {
     const OclMem& yuv = state.yuvRef;
     const WorkSize pixels = {yuv.cols / 3, yuv.rows};
@@ -48,8 +58,9 @@ void demosaic(OclMfState& state) {
 
 } // namespace
 
-void OclMfInit(OclMfState& state) {
+void OclMfInit(OclMfState& state, void* output, int fd) {
     OclMfAllocBuffers(state);
+    make_output(state, output, fd);
     if (!state.param.lscEnable) return;
     OclMfUploadLscTable(state);
     lens_shade_kernel_ocl(state);
@@ -77,9 +88,8 @@ void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef) {
     state.input = {};
 }
 
-void OclNormalize(OclMfState& state, void* output, int fd, int merged) {
+void OclNormalize(OclMfState& state, void* output, int merged) {
     const plexo_tuning& param = state.param;
-    state.output = OclMem::over_host(state.env, output, fd, param.rows, 3 * param.cols, Elem::kU16);
     // The accumulator holds 14-bit values, the output has the depth of the frames.
     const int norm = static_cast<int>(std::lround(double{kFullWeight} * merged * kFullRange / param.whiteLevel));
     state.env.launch("Knl_Normalize", "OclNormalize", {(param.cols + 7) / 8, param.rows}, {64, 16}, state.accum,
@@ -90,6 +100,7 @@ void OclNormalize(OclMfState& state, void* output, int fd, int merged) {
     else
         state.output.OclMemRead(state.env, output, 3 * sizeof(std::uint16_t) * param.cols);
     state.output = {};
+    state.yuvRef = {};
 }
 
 } // namespace nyxe::plexo

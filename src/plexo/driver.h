@@ -5,14 +5,15 @@
 
 namespace nyxe::plexo {
 
-// Makes the images and the lens-shading map that state.param asks for.
-void OclMfInit(OclMfState& state);
+// Makes the images and the lens-shading map that state.param asks for. `output` receives the merged picture at the end,
+// tight rows of B, G and R; it is used in place when `fd` is above 0.
+void OclMfInit(OclMfState& state, void* output, int fd);
 
 // Merges one frame, tight rows of 16-bit samples, which are normalised in place when `fd` is above 0. When it returns,
 // the GPU no longer uses the memory.
 void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef);
 
 // Writes B, G, R after `merged` frames.
-void OclNormalize(OclMfState& state, void* output, int fd, int merged);
+void OclNormalize(OclMfState& state, void* output, int merged);
 
 } // namespace nyxe::plexo

@@ -38,6 +38,11 @@ void OclMfAllocBuffers(OclMfState& state) {
     OclEnv& env = state.env;
     const int H = state.param.rows;
     const int W = state.param.cols;
+    const bool complete = state.accum && state.accum.rows == H && state.accum.cols == 3 * W &&
+                          (state.param.demosaic == 0 || state.homoBox[1]);
+    if (complete) return;
+
+    state.release();
     make_planeB(state, H, W);
     state.planeG[0] = OclMem::OclMemCreate(env, H, W, Elem::kI16);
     state.planeR[0] = OclMem::OclMemCreate(env, H, W, Elem::kI16);
@@ -46,22 +51,15 @@ void OclMfAllocBuffers(OclMfState& state) {
     if (state.param.demosaic != 0) make_ahd_planes(state, H, W);
 
     state.chromaUV = OclMem::OclMemCreate(env, H, 2 * W, Elem::kI16);
-    state.yuvRef = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI16);
     state.lumCur = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kI16);
     state.lumRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kI16);
     state.weight = state.lumCur;
     state.grayCur = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     state.grayRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     state.noiseRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kF32);
-    state.accum = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI32);
+    state.accum = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI32); // last: its presence means that all are there
 }
 
 void OclMfState::release() { static_cast<Images&>(*this) = Images(); }
-
-void OclMfState::release_all_but_sum() {
-    OclMem sum = std::move(accum);
-    release();
-    accum = std::move(sum);
-}
 
 } // namespace nyxe::plexo

@@ -1,4 +1,4 @@
-// The images of one merge in GPU memory, from its start to its end.
+// The images of one merge in GPU memory. Most are kept from run to run while the frame size stays the same.
 #pragma once
 
 #include <array>
@@ -36,7 +36,7 @@ struct Images {
 
     OclMem lumaY;    // H x W i16: Y of the current frame, written over planeG[0]
     OclMem chromaUV; // H x 2W i16: U and V of the current frame
-    OclMem yuvRef;   // H x 3W i16: Y, U and V of the reference
+    OclMem yuvRef;   // H x 3W i16: Y, U and V of the reference, in the output's memory where rows are as long there
 
     // Half resolution, H/2 x W/2.
     OclMem lumCur;   // i16 luminance, 0..2047
@@ -53,7 +53,7 @@ struct Images {
     OclMem lscMap;   // H/2 x 4(W/2) i16: four gains a filter cell, 1024 = 1.0
 
     OclMem accum;  // H x 3W i32: Y, U and V, weighted and summed
-    OclMem output; // H x 3W u16: B, G and R
+    OclMem output; // H x 3W u16: B, G and R; of one run, as yuvRef is
 
     // Pyramids and motion search, by level.
     std::array<OclMem, kMaxLevels> pyrRef, pyrCur, pyrCurBorder, gradX, gradY, flowLevel;
@@ -75,10 +75,9 @@ struct OclMfState : Images {
     bool noise_measured = false;        // noiseRef stands for the noise of this burst, not of the sensor's model
 
     void release();
-    void release_all_but_sum();
 };
 
-// Makes all images for frames of the size in `param`. Failures go to state.env.
+// Makes what is missing for frames of the size in `param`. Failures go to state.env.
 void OclMfAllocBuffers(OclMfState& state);
 
 } // namespace nyxe::plexo

@@ -118,19 +118,17 @@ int plexo_process(plexo_param* param) {
     state.param.demosaic = context->demosaicMode;
     {
         const StepTimer timer(*param, "OclMfInit");
-        plexo::OclMfInit(state);
+        plexo::OclMfInit(state, param->outputImage.planes[0], param->fds[param->frameCount]);
     }
     if (context->env->failed()) { // most likely for want of memory
         context->close();
         return kUnavailable;
     }
     const int merged = plexo_merge_frames(state, *param);
-    state.release_all_but_sum();
     {
         const StepTimer timer(*param, "normalize");
-        plexo::OclNormalize(state, param->outputImage.planes[0], param->fds[param->frameCount], merged);
+        plexo::OclNormalize(state, param->outputImage.planes[0], merged);
     }
-    state.release();
     if (!context->env->failed()) return KEL_NYXE_OK;
     context->close();
     return kGpuFailed;

@@ -90,7 +90,7 @@ TEST_P(Flow, FollowsTexture) {
     param.frameCount = 2;
     param.inputImages[0] = capture.descriptor(0);
     ASSERT_TRUE(plexo_set_tuning(state.param, param));
-    OclMfInit(state);
+    OclMfInit(state, nullptr, 0);
     for (int frame = 0; frame < 2; ++frame)
         OclMfProcessFrame(state, capture.frames[frame].samples.data(), 0, frame == 0);
     const cv::Mat found = read(*env, state.flow, CV_32FC2);
