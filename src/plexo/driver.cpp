@@ -99,8 +99,6 @@ void OclNormalize(OclMfState& state, void* output, int merged) {
         state.output.publish_to_host(state.env);
     else
         state.output.OclMemRead(state.env, output, 3 * sizeof(std::uint16_t) * param.cols);
-    state.output = {};
-    state.yuvRef = {};
 }
 
 } // namespace nyxe::plexo

@@ -89,6 +89,36 @@ int plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
     return merged;
 }
 
+// The GPU is done with the caller's memory when this ends, even by an exception.
+class OnCallersMemory {
+public:
+    explicit OnCallersMemory(plexo::OclMfState& state) : state_(state) {}
+    OnCallersMemory(const OnCallersMemory&) = delete;
+    OnCallersMemory& operator=(const OnCallersMemory&) = delete;
+    ~OnCallersMemory() {
+        state_.env.finish();
+        state_.input = state_.output = state_.yuvRef = {};
+    }
+
+private:
+    plexo::OclMfState& state_;
+};
+
+int run_on_gpu(plexo::OclMfState& state, const plexo_param& param) {
+    const OnCallersMemory memory(state);
+    {
+        const StepTimer timer(param, "OclMfInit");
+        plexo::OclMfInit(state, param.outputImage.planes[0], param.fds[param.frameCount]);
+    }
+    if (state.env.failed()) return kUnavailable; // most likely for want of memory
+    const int merged = plexo_merge_frames(state, param);
+    {
+        const StepTimer timer(param, "normalize");
+        plexo::OclNormalize(state, param.outputImage.planes[0], merged);
+    }
+    return state.env.failed() ? kGpuFailed : KEL_NYXE_OK;
+}
+
 } // namespace
 
 ModuleVersionInfo plexo_version() {
@@ -116,22 +146,9 @@ int plexo_process(plexo_param* param) {
     plexo::OclMfState& state = *context->state;
     state.param = tuning;
     state.param.demosaic = context->demosaicMode;
-    {
-        const StepTimer timer(*param, "OclMfInit");
-        plexo::OclMfInit(state, param->outputImage.planes[0], param->fds[param->frameCount]);
-    }
-    if (context->env->failed()) { // most likely for want of memory
-        context->close();
-        return kUnavailable;
-    }
-    const int merged = plexo_merge_frames(state, *param);
-    {
-        const StepTimer timer(*param, "normalize");
-        plexo::OclNormalize(state, param->outputImage.planes[0], merged);
-    }
-    if (!context->env->failed()) return KEL_NYXE_OK;
-    context->close();
-    return kGpuFailed;
+    const int result = run_on_gpu(state, *param);
+    if (result != KEL_NYXE_OK) context->close();
+    return result;
 }
 
 void plexo_uninitialize(plexo_param* param) {
