@@ -133,6 +133,7 @@ void CaptureRun::align() {
     bracket_ = {std::move(*exposures), std::move(people), std::move(masks)};
     if (!alone) {
         param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
+        if (ask(0, 0) == KEL_NYXE_ERR_CANCELLED) return;
         prepare_fusion();
     }
     passed(9);

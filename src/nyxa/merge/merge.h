@@ -25,6 +25,12 @@ struct MergeJob {
     KEL_NYXE_ProgressCallback callback;
     void* callback_parameter;
     float digital_gain;
+
+    // Asks the caller.
+    bool cancelled() const {
+        return callback != nullptr &&
+               static_cast<std::int32_t>(callback(0, 0, callback_parameter)) == KEL_NYXE_ERR_CANCELLED;
+    }
 };
 
 // One launcher a module. They return 0 or the module's code; after a failure the frames hold no picture.

@@ -10,16 +10,12 @@ namespace nyxe {
 
 int run_raw_mf(MergeJob& job) {
     constexpr std::uint32_t kDark = 450; // lux index above which larger tiles find the motion more safely
-    constexpr std::int64_t kCancel = KEL_NYXE_ERR_CANCELLED;
 
     std::vector<_tag_RAWImage> frames = job.frames;
     for (_tag_RAWImage& frame : frames) frame.ispGain = job.digital_gain;
     PRAX_qv::logPrint(PRAX_qv::kInfo, "csvar:%.6f", static_cast<double>(job.tuning.csvar));
     MF_Impl merge(frames, job.count, job.gain_map,
-                  {job.tuning.csvar, frames[0].luxIndex > kDark ? 64 : 32, [&job] {
-                       return job.callback != nullptr &&
-                              static_cast<std::int32_t>(job.callback(0, 0, job.callback_parameter)) == kCancel;
-                   }});
+                  {job.tuning.csvar, frames[0].luxIndex > kDark ? 64 : 32, [&job] { return job.cancelled(); }});
     const int result = merge.run();
     if (result != KEL_NYXE_OK) return result;
     copy_plane(job.frames[0].view(), raw_view(job.output));

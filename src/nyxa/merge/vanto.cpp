@@ -38,6 +38,7 @@ int merge(const MergeJob& job, const OvlxImage& output) {
     KVANTO_SetRawInfo(*handle, info);
     logPrint(PRAX_qv::kInfo, "KVANTO_ProcessFrames_MT");
     if (const int result = KVANTO_ProcessFrames_MT(*handle, frames, 0)) return result;
+    if (job.cancelled()) return KEL_NYXE_ERR_CANCELLED;
     logPrint(PRAX_qv::kInfo, "KVANTO_RunVantoplusImage");
     return KVANTO_RunVantoplusImage(*handle, params, output);
 }
