@@ -85,6 +85,7 @@ int CaptureRun::run_stages() {
     copy_plane(set_.hdr_frames[darker].view(), set_.frames[darker].view());
     const bool needs_darker = set_.tuning.one_exposure == 0 && has_highlights(reference());
     if (needs_darker) lend(set_.frames[darker]);
+    if (ask(0, 0) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
     if (const int result = timed("merge", [&] { return merge(); })) return result;
     if (ask_caller(7) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
     if (needs_darker)

@@ -53,7 +53,6 @@ void demosaic(OclMfState& state) {
         OclDemosaicPPG(state);
     else
         OclDemosaicAHD(state);
-    Ocl_BGR2YUV(state);
 }
 
 } // namespace
@@ -72,9 +71,20 @@ void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef) {
     state.input = OclMem::over_host(state.env, frame, fd, param.rows, param.cols, Elem::kI16);
     if (!state.input.over_host_memory()) state.input.OclMemWrite(state.env, frame, sizeof(std::uint16_t) * param.cols);
 
+    // The reference takes as long as several frames after it: most memory is used for the first time.
+    const auto pause = [&] {
+        if (!isRef || !state.pause) return;
+        state.env.finish();
+        state.pause();
+    };
+
     Luminary_kernel_ocl(state);
     OclFlowPrepare(state);
+    pause();
     demosaic(state);
+    pause();
+    Ocl_BGR2YUV(state);
+    pause();
     if (isRef) {
         expect_noise(state, 1);
         state.noise_measured = false;

@@ -78,11 +78,14 @@ int plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
         const StepTimer timer(param, "ocl");
         plexo::OclMfProcessFrame(state, param.inputImages[index].planes[0], param.fds[index], index == param.refIndex);
     };
+    bool cancelled = false;
+    state.pause = [&] { cancelled = cancelled || plexo_is_cancelled(param); };
     merge(param.refIndex);
+    state.pause = nullptr;
     int merged = 1;
     for (int i = 0; i < param.frameCount && !state.env.failed(); ++i) {
         if (i == param.refIndex) continue;
-        if (plexo_is_cancelled(param)) break;
+        if (cancelled || plexo_is_cancelled(param)) break;
         merge(i);
         ++merged;
     }
@@ -98,6 +101,7 @@ public:
     ~OnCallersMemory() {
         state_.env.finish();
         state_.input = state_.output = state_.yuvRef = {};
+        state_.pause = nullptr;
     }
 
 private:

@@ -37,7 +37,8 @@ struct plexo_param {
     // memory in place, which saves the copy.
     std::int32_t fds[kMaxFrames + 1] = {};
 
-    KEL_NYXE_ProgressCallback callback = nullptr; // asked before each frame but the reference; 6 ends the merge there
+    KEL_NYXE_ProgressCallback callback =
+        nullptr; // asked before each frame, and within the reference; 6 ends the merge there
     void* userParam = nullptr;
 };
 
