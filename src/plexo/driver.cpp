@@ -65,26 +65,25 @@ void OclMfInit(OclMfState& state, void* output, int fd) {
     lens_shade_kernel_ocl(state);
 }
 
-void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef) {
+void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef, const std::function<void()>& pause) {
     const plexo_tuning& param = state.param;
     state.isRef = isRef;
     state.input = OclMem::over_host(state.env, frame, fd, param.rows, param.cols, Elem::kI16);
     if (!state.input.over_host_memory()) state.input.OclMemWrite(state.env, frame, sizeof(std::uint16_t) * param.cols);
 
-    // The reference takes as long as several frames after it: most memory is used for the first time.
-    const auto pause = [&] {
-        if (!isRef || !state.pause) return;
+    const auto rest = [&] {
+        if (!pause) return;
         state.env.finish();
-        state.pause();
+        pause();
     };
 
     Luminary_kernel_ocl(state);
     OclFlowPrepare(state);
-    pause();
+    rest();
     demosaic(state);
-    pause();
+    rest();
     Ocl_BGR2YUV(state);
-    pause();
+    rest();
     if (isRef) {
         expect_noise(state, 1);
         state.noise_measured = false;

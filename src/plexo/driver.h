@@ -1,6 +1,8 @@
 // One run on the GPU: the frames in, the reference first, and the merged picture out.
 #pragma once
 
+#include <functional>
+
 #include "plexo/ocl_state.h"
 
 namespace nyxe::plexo {
@@ -10,8 +12,8 @@ namespace nyxe::plexo {
 void OclMfInit(OclMfState& state, void* output, int fd);
 
 // Merges one frame, tight rows of 16-bit samples, which are normalised in place when `fd` is above 0. When it returns,
-// the GPU no longer uses the memory.
-void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef);
+// the GPU no longer uses the memory. `pause` is called now and then meanwhile.
+void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef, const std::function<void()>& pause = {});
 
 // Writes B, G, R after `merged` frames.
 void OclNormalize(OclMfState& state, void* output, int merged);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <vector>
 
+#include "base/median.h"
 #include "plexo/stages.h"
 
 namespace nyxe::plexo {
@@ -20,12 +21,6 @@ template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) 
     std::vector<T> samples(static_cast<std::size_t>(sparse.rows) * sparse.cols);
     sparse.OclMemRead(env, samples.data(), sizeof(T) * sparse.cols);
     return samples;
-}
-
-float median(std::vector<float>& values) {
-    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
 }
 
 // How much two frames differ by noise, against the sensor's noise model: the median over many short runs of pixels.

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <functional>
 #include <memory>
 #include <optional>
 
@@ -73,7 +72,6 @@ struct OclMfState : Images {
     bool isRef = false;                 // the frame being processed is the reference
     cv::Mat small_gray;                 // grayRef or grayCur at half the size, where the CPU can read it
     std::optional<Registration> camera; // finds the camera's motion since the reference
-    std::function<void()> pause;        // called now and then while the reference is processed; may be empty
     bool noise_measured = false;        // noiseRef stands for the noise of this burst, not of the sensor's model
 
     void release();

@@ -1,6 +1,7 @@
 #include "plexo/plexo.h"
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <new>
 
@@ -74,14 +75,14 @@ private:
 
 // Returns the number of merged frames.
 int plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
-    const auto merge = [&](int index) {
+    const auto merge = [&](int index, const std::function<void()>& pause = {}) {
         const StepTimer timer(param, "ocl");
-        plexo::OclMfProcessFrame(state, param.inputImages[index].planes[0], param.fds[index], index == param.refIndex);
+        plexo::OclMfProcessFrame(state, param.inputImages[index].planes[0], param.fds[index], index == param.refIndex,
+                                 pause);
     };
+    // The reference takes as long as several frames after it: most memory is used for the first time.
     bool cancelled = false;
-    state.pause = [&] { cancelled = cancelled || plexo_is_cancelled(param); };
-    merge(param.refIndex);
-    state.pause = nullptr;
+    merge(param.refIndex, [&] { cancelled = cancelled || plexo_is_cancelled(param); });
     int merged = 1;
     for (int i = 0; i < param.frameCount && !state.env.failed(); ++i) {
         if (i == param.refIndex) continue;
@@ -101,7 +102,6 @@ public:
     ~OnCallersMemory() {
         state_.env.finish();
         state_.input = state_.output = state_.yuvRef = {};
-        state_.pause = nullptr;
     }
 
 private:

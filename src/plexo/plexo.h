@@ -37,8 +37,7 @@ struct plexo_param {
     // memory in place, which saves the copy.
     std::int32_t fds[kMaxFrames + 1] = {};
 
-    KEL_NYXE_ProgressCallback callback =
-        nullptr; // asked before each frame, and within the reference; 6 ends the merge there
+    KEL_NYXE_ProgressCallback callback = nullptr; // asked before and within frames; 6 ends the merge there
     void* userParam = nullptr;
 };
 

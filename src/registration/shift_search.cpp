@@ -6,18 +6,14 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "base/median.h"
+
 namespace nyxe::registration {
 
 namespace {
 
 constexpr double kDetail = 5; // pixels: what is wider says little about the place
 constexpr float kNoise = 3;   // times the median strength of a frequency
-
-float median(std::vector<float>& values) {
-    const auto middle = values.begin() + std::ssize(values) / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 // Where between -0.5 and 0.5 a parabola through three values has its top, when the middle one is the largest.
 double top_of(double before, double middle, double after) {

@@ -5,6 +5,8 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "base/median.h"
+
 namespace nyxe::registration {
 
 namespace {
@@ -16,13 +18,6 @@ constexpr float kLeastSlope = 0.5f; // gray levels per pixel
 constexpr float kClipped = 250;
 constexpr int kMostSteps = 12;
 constexpr double kClose = 0.02; // pixels: a smaller step ends the search
-
-double median(std::vector<double>& values) {
-    if (values.empty()) return 0;
-    const auto middle = values.begin() + std::ssize(values) / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 } // namespace
 

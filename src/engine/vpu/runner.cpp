@@ -24,14 +24,11 @@ KelN_VpuNetRefs references(const KelN_Net& net) {
             reference(net.workspace + 8, net.workspace_size)};
 }
 
-bool flush(std::span<const KelN_VpuBufferRef> buffers) {
-    return std::all_of(buffers.begin(), buffers.end(), [](const auto& one) { return KelN_Vpu_IonFlush(one.address); });
+bool sync(std::span<const KelN_VpuBufferRef> buffers, bool (*one)(const void*)) {
+    return std::all_of(buffers.begin(), buffers.end(), [=](const auto& buffer) { return one(buffer.address); });
 }
-
-bool invalidate(std::span<const KelN_VpuBufferRef> buffers) {
-    return std::all_of(buffers.begin(), buffers.end(),
-                       [](const auto& one) { return KelN_Vpu_IonInvalidate(one.address); });
-}
+bool flush(std::span<const KelN_VpuBufferRef> buffers) { return sync(buffers, KelN_Vpu_IonFlush); }
+bool invalidate(std::span<const KelN_VpuBufferRef> buffers) { return sync(buffers, KelN_Vpu_IonInvalidate); }
 
 bool KelN_Vpu_Load(const KelN_VpuLoadParam& param) {
     VpuConversation vpu(kVpuLoad);

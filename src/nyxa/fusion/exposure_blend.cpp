@@ -45,9 +45,9 @@ struct Mixer {
         }
     }
 
-    // The same where things have moved. There the weights alone say which exposure
-    // counts, since the other one shows something else, and a lamp is as bright as it was nearby: white, when its green
-    // is clipped. `green` is the first column with a green sample.
+    // The same where things have moved. There the weights alone say which exposure counts, since the other one shows
+    // something else, and a lamp is as bright as it was nearby: white, when its green is clipped. `green` is the first
+    // column with a green sample.
     template <class T>
     void mix_moved(const std::uint16_t* dark, const std::uint16_t* bright, const BlendRow& row, int green, int width,
                    T* out) const {

@@ -23,6 +23,8 @@ constexpr int kPreFusedBits = 15;
 constexpr int kFusedBits = 18;
 constexpr float kNoiseDeviations = 3; // detail below this is taken for noise
 
+auto* blend_for(const effect_param& tuning) { return tuning.demosaic_mode != 0 ? blend_colours : blend_exposures; }
+
 std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_RAWImage& reference,
                                       const effect_param& tuning) {
     const cv::Mat greens =
@@ -74,10 +76,9 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     if (darker.size() == 1) return result;
     const cv::Mat windows = find_still_windows(bracket.exposures[0], bracket.exposures[1]);
     const float gain = to_15_bits * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
-    const auto blend = tuning.demosaic_mode != 0 ? blend_colours : blend_exposures;
-    blend({darkest, 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
-          find_moved_lights(bracket.masks.ghosts, windows, bracket.exposures[0].brightest), reference.bayer,
-          result.samples);
+    blend_for(tuning)({darkest, 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
+                      find_moved_lights(bracket.masks.ghosts, windows, bracket.exposures[0].brightest), reference.bayer,
+                      result.samples);
     return result;
 }
 
@@ -97,10 +98,10 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     const float to_18_bits = std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc;
     const cv::Mat windows = find_still_windows(bracket.below_reference(), reference);
     cv::Mat fused(samples.size(), CV_32SC1);
-    const auto blend = tuning.demosaic_mode != 0 ? blend_colours : blend_exposures;
-    blend({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits}, {samples, to_18_bits, merged.depth},
-          settle_ghost_weights(darker.weights, bracket.masks.ghosts, reference, bracket.below_reference()),
-          find_moved_lights(bracket.masks.ghosts, windows, darkest.brightest), merged.bayer, fused);
+    blend_for(tuning)({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits},
+                      {samples, to_18_bits, merged.depth},
+                      settle_ghost_weights(darker.weights, bracket.masks.ghosts, reference, bracket.below_reference()),
+                      find_moved_lights(bracket.masks.ghosts, windows, darkest.brightest), merged.bayer, fused);
     whiten_lamps(fused, merged.bayer, kFusedBits);
 
     const FaceLight& face = bracket.people.light;

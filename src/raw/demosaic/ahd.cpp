@@ -21,8 +21,6 @@ constexpr int kBorder = kFirst + kMargin;
 
 using Lab = cv::Vec<std::int16_t, 3>;
 
-std::uint16_t clip(int value) { return static_cast<std::uint16_t>(std::clamp(value, 0, 65535)); }
-
 std::vector<float> cube_roots() {
     std::vector<float> roots(65536);
     for (std::size_t i = 0; i < roots.size(); ++i) {

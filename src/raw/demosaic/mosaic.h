@@ -12,6 +12,8 @@ namespace nyxe::raw {
 
 enum Colour { kR = 0, kG = 1, kB = 2 };
 
+inline std::uint16_t clip(int value) { return cv::saturate_cast<std::uint16_t>(value); }
+
 // A Bayer frame that knows its colours.
 class Mosaic {
 public:

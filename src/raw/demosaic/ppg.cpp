@@ -12,8 +12,6 @@ namespace {
 
 constexpr int kBorder = 3;
 
-std::uint16_t clip(int value) { return static_cast<std::uint16_t>(std::clamp(value, 0, 65535)); }
-
 struct Guess {
     int value;
     int change; // of the picture along the direction
