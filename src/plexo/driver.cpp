@@ -1,14 +1,11 @@
 #include "plexo/driver.h"
 
-#include <cmath>
 #include <vector>
 
 #include "plexo/stages.h"
 
 namespace nyxe::plexo {
 namespace {
-
-constexpr int kFullWeight = 1024; // of a frame in the accumulator
 
 void OclMfUploadLscTable(OclMfState& state) {
     const plexo_tuning& param = state.param;
@@ -46,6 +43,7 @@ void start_accumulator(OclMfState& state) {
     const WorkSize pixels = {yuv.cols / 3, yuv.rows};
     state.env.launch("Knl_Fusion_1", "Fusion_1_kernel_ocl", pixels, {64, 8}, yuv, yuv.pitch, state.accum,
                      state.accum.pitch, pixels.x, pixels.y);
+    state.merged = 1;
 }
 
 void demosaic(OclMfState& state) {
@@ -97,12 +95,10 @@ void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef, const
     state.input = {};
 }
 
-void OclNormalize(OclMfState& state, void* output, int merged) {
+void OclNormalize(OclMfState& state, void* output) {
     const plexo_tuning& param = state.param;
-    // The accumulator holds 14-bit values, the output has the depth of the frames.
-    const int norm = static_cast<int>(std::lround(double{kFullWeight} * merged * kFullRange / param.whiteLevel));
     state.env.launch("Knl_Normalize", "OclNormalize", {(param.cols + 7) / 8, param.rows}, {64, 16}, state.accum,
-                     state.accum.pitch, state.output, state.output.pitch, param.whiteLevel, norm);
+                     state.accum.pitch, state.output, state.output.pitch, param.whiteLevel, kFullRange);
     state.env.finish();
     if (state.output.over_host_memory())
         state.output.publish_to_host(state.env);

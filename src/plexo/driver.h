@@ -15,7 +15,7 @@ void OclMfInit(OclMfState& state, void* output, int fd);
 // the GPU no longer uses the memory. `pause` is called now and then meanwhile.
 void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef, const std::function<void()>& pause = {});
 
-// Writes B, G, R after `merged` frames.
-void OclNormalize(OclMfState& state, void* output, int merged);
+// Writes the mean of the frames merged so far as B, G, R.
+void OclNormalize(OclMfState& state, void* output);
 
 } // namespace nyxe::plexo

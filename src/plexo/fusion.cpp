@@ -105,7 +105,8 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     const int cols = accum.cols / 3;
     env.launch("Knl_Fusion_25", "Fusion_25_kernel_ocl", {cols / 2, accum.rows / 2}, {64, 8}, luma, luma.pitch,
                state.chromaUV, state.chromaUV.pitch, luma.cols, luma.rows, flow, flow.pitch, last_row, last_column,
-               kFull, 2.0f, state.yuvRef, accum.pitch, state.weight, lum.pitch, accum, accum.pitch, cols, accum.rows);
+               kFull, 2.0f, state.yuvRef, accum.pitch, state.weight, lum.pitch, accum, accum.pitch, cols, accum.rows,
+               1.0f / static_cast<float>(++state.merged));
 }
 
 } // namespace nyxe::plexo

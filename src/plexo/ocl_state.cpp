@@ -57,7 +57,7 @@ void OclMfAllocBuffers(OclMfState& state) {
     state.grayCur = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     state.grayRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     state.noiseRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kF32);
-    state.accum = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI32); // last: its presence means that all are there
+    state.accum = OclMem::OclMemCreate(env, H, 3 * W, Elem::kU16); // last: its presence means that all are there
 }
 
 void OclMfState::release() { static_cast<Images&>(*this) = Images(); }

@@ -52,7 +52,7 @@ struct Images {
     OclMem lscTable; // lscRows x 4 lscCols f32: four gains a grid point, by position in the filter cell
     OclMem lscMap;   // H/2 x 4(W/2) i16: four gains a filter cell, 1024 = 1.0
 
-    OclMem accum;  // H x 3W i32: Y, U and V, weighted and summed
+    OclMem accum;  // H x 3W u16: the mean of the frames so far, Y, U and V
     OclMem output; // H x 3W u16: B, G and R; of one run, as yuvRef is
 
     // Pyramids and motion search, by level.
@@ -72,6 +72,7 @@ struct OclMfState : Images {
     bool isRef = false;                 // the frame being processed is the reference
     cv::Mat small_gray;                 // grayRef or grayCur at half the size, where the CPU can read it
     std::optional<Registration> camera; // finds the camera's motion since the reference
+    int merged = 0;                     // frames in the accumulator
     bool noise_measured = false;        // noiseRef stands for the noise of this burst, not of the sensor's model
 
     void release();

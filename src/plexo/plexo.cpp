@@ -73,8 +73,7 @@ private:
     std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
 
-// Returns the number of merged frames.
-int plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
+void plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
     const auto merge = [&](int index, const std::function<void()>& pause = {}) {
         const StepTimer timer(param, "ocl");
         plexo::OclMfProcessFrame(state, param.inputImages[index].planes[0], param.fds[index], index == param.refIndex,
@@ -83,14 +82,11 @@ int plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
     // The reference takes as long as several frames after it: most memory is used for the first time.
     bool cancelled = false;
     merge(param.refIndex, [&] { cancelled = cancelled || plexo_is_cancelled(param); });
-    int merged = 1;
     for (int i = 0; i < param.frameCount && !state.env.failed(); ++i) {
         if (i == param.refIndex) continue;
         if (cancelled || plexo_is_cancelled(param)) break;
         merge(i);
-        ++merged;
     }
-    return merged;
 }
 
 // The GPU is done with the caller's memory when this ends, even by an exception.
@@ -115,10 +111,10 @@ int run_on_gpu(plexo::OclMfState& state, const plexo_param& param) {
         plexo::OclMfInit(state, param.outputImage.planes[0], param.fds[param.frameCount]);
     }
     if (state.env.failed()) return kUnavailable; // most likely for want of memory
-    const int merged = plexo_merge_frames(state, param);
+    plexo_merge_frames(state, param);
     {
         const StepTimer timer(param, "normalize");
-        plexo::OclNormalize(state, param.outputImage.planes[0], merged);
+        plexo::OclNormalize(state, param.outputImage.planes[0]);
     }
     return state.env.failed() ? kGpuFailed : KEL_NYXE_OK;
 }

@@ -1,11 +1,15 @@
 // Between the demosaiced colours and the Y, U and V that the merge adds up: BT.601 weights with 14 fractional bits and
 // signed chroma.
 
+#include "accumulator.clh"
 #include "vectors.clh"
+
+// No colour is brighter than white, though guesses beside lamps may say so. As 32-bit values.
+int8 up_to_white(short8 colour) { return convert_int8(clamp(colour, (short)-16383, (short)16383)); }
 
 // Eight pixels of blue, green and red.
 void to_yuv(short8 blue, short8 green, short8 red, short8* y, short8* u, short8* v) {
-    const int8 b = convert_int8(blue), g = convert_int8(green), r = convert_int8(red);
+    const int8 b = up_to_white(blue), g = up_to_white(green), r = up_to_white(red);
     *y = convert_short8((4898 * r + 9617 * g + 1867 * b + 8192) >> 14);
     *u = convert_short8((-2763 * r - 5428 * g + 8192 * b + 8192) >> 14);
     *v = convert_short8((8192 * r - 6859 * g - 1332 * b + 8192) >> 14);
@@ -42,17 +46,18 @@ kernel void Knl_BGR2YUV2(global const short* pSrcB, global const short* pSrcG, g
     vstore8((short8)(u.s5, v.s5, y.s6, u.s6, v.s6, y.s7, u.s7, v.s7), 2, out);
 }
 
-// Divides the sum by `norm` and turns Y, U and V back into B, G and R, 0 to `rawsat`. Eight pixels a work item; the
-// last one of a row steps back to stay inside it.
+// Turns the mean, in which white is `norm`, back into B, G and R, 0 to `rawsat`. Eight pixels a work item; the last one
+// of a row steps back to stay inside it.
 kernel void Knl_Normalize(global const int* pimgOut, int lPitchOut, global ushort* output, int lPitchOutput, int rawsat,
                           int norm) {
     const int x = min((int)get_global_id(0) * 8, lPitchOutput / 3 - 8);
     const int row = get_global_id(1);
-    global const int* sum = pimgOut + row * lPitchOut + 3 * x;
-    const float scale = 1.0f / norm;
-    const float8 s0 = convert_float8(vload8(0, sum)) * scale;
-    const float8 s1 = convert_float8(vload8(1, sum)) * scale;
-    const float8 s2 = convert_float8(vload8(2, sum)) * scale;
+    global const ushort* mean = (global const ushort*)pimgOut + row * lPitchOut + 3 * x;
+    const float scale = (float)rawsat / (STEPS * norm);
+    const float zero = ZERO * scale;
+    const float8 s0 = convert_float8(vload8(0, mean)) * scale - zero;
+    const float8 s1 = convert_float8(vload8(1, mean)) * scale - zero;
+    const float8 s2 = convert_float8(vload8(2, mean)) * scale - zero;
     const float8 y = {s0.s036, s1.s147, s2.s25};
     const float8 u = {s0.s147, s1.s25, s2.s036};
     const float8 v = {s0.s25, s1.s036, s2.s147};

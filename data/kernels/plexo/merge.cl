@@ -1,5 +1,6 @@
 // The merge: each frame is moved onto the reference, compared with it, and added where both show the same thing.
 
+#include "accumulator.clh"
 #include "vectors.clh"
 
 // The sum of seven pixels of a row around each of four columns from `x` on, the outermost pixels repeated.
@@ -140,14 +141,14 @@ kernel void Knl_Box_7x7_step2(global const int* src, global const float* ref, in
     vstore4(convert_short4(most / (1.0f + square * square) + 0.5f), 0, pDst + y * dst_step + x);
 }
 
-// Starts the sum with the reference: 1024 of it at every pixel.
+// Starts the mean with the reference.
 kernel void Knl_Fusion_1(global const short* pimgSrcYUV, int lPitchSrcYUV, global int* pimgOut, int lPitchOut,
                          int lWidthDst, int lHeightDst) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
     if (x >= lWidthDst || y >= lHeightDst) return;
     const int3 yuv = convert_int3(vload3(x, pimgSrcYUV + y * lPitchSrcYUV));
-    vstore3(yuv * 1024, x, pimgOut + y * lPitchOut);
+    vstore3(convert_ushort3(yuv * STEPS + ZERO), x, (global ushort*)pimgOut + y * lPitchOut);
 }
 
 // Y, U and V of the two pixels of one row, `part_x` to the right of where the pointers stand.
@@ -159,20 +160,22 @@ float8 place_row(global const short* luma, global const short* chroma, float par
     return here + (next - here) * part_x;
 }
 
-void add_row(global const short* reference, global int* sum, float8 frame, float share) {
+void add_row(global const short* reference, global ushort* mean, float8 frame, float share, float part) {
     const float8 own = convert_float8((short8)(vload4(0, reference), vload2(2, reference), 0, 0));
-    const int8 both = convert_int8(own * 1024.0f + share * (frame - own));
-    vstore4(vload4(0, sum) + both.lo, 0, sum);
-    vstore2(vload2(2, sum) + both.s45, 2, sum);
+    const float8 before = convert_float8((ushort8)(vload4(0, mean), vload2(2, mean), 0, 0));
+    const float8 level = before * (1.0f - part) + own * (STEPS * part) + (frame - own) * (STEPS * part * share);
+    const ushort8 after = convert_ushort8(level + (ZERO * part + 0.5f));
+    vstore4(after.lo, 0, mean);
+    vstore2(after.s45, 2, mean);
 }
 
-// Adds one frame, 1024 in all at every pixel: `weight` of the frame where the flow found the pixel, the rest of the
-// reference. Flow and weight hold for a whole 2 x 2 cell, which is what a work item takes.
+// Brings one frame into the mean, of which it makes up `part` then: `weight` / 1024 of the frame where the flow found
+// the pixel, the rest of the reference. Flow and weight hold for a whole 2 x 2 cell, which is what a work item takes.
 kernel void Knl_Fusion_25(global const short* pimgSrcY, int lPitchSrcY, global const short* pimgSrcUV, int lPitchSrcUV,
                           int lWidthSrc, int lHeightSrc, global const float* flow, int lPitchFlow, int hlimit,
                           int wlimit, int shift, float scale, global const short* pimgSrcYUV0, int lPitchSrcYUV0,
                           global const short* weight, int lPitchweight, global int* pimgOut, int lPitchOut,
-                          int lWidthDst, int lHeightDst) {
+                          int lWidthDst, int lHeightDst, float part) {
     const int x = get_global_id(0) * 2;
     const int y = get_global_id(1) * 2;
     if (x + 1 >= lWidthDst || y + 1 >= lHeightDst) return;
@@ -188,7 +191,7 @@ kernel void Knl_Fusion_25(global const short* pimgSrcY, int lPitchSrcY, global c
     const float part_x = from_x - left;
     const float part_y = from_y - top;
     const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
-    const float share = inside ? weight[cell_y * lPitchweight + cell_x] : 0;
+    const float share = inside ? weight[cell_y * lPitchweight + cell_x] * (1.0f / 1024.0f) : 0.0f;
 
     global const short* luma = pimgSrcY + top * lPitchSrcY + left;
     global const short* chroma = pimgSrcUV + top * lPitchSrcUV + 2 * left;
@@ -197,7 +200,7 @@ kernel void Knl_Fusion_25(global const short* pimgSrcY, int lPitchSrcY, global c
     const float8 row2 = place_row(luma + 2 * lPitchSrcY, chroma + 2 * lPitchSrcUV, part_x);
 
     global const short* reference = pimgSrcYUV0 + y * lPitchSrcYUV0 + 3 * x;
-    global int* sum = pimgOut + y * lPitchOut + 3 * x;
-    add_row(reference, sum, row0 + (row1 - row0) * part_y, share);
-    add_row(reference + lPitchSrcYUV0, sum + lPitchOut, row1 + (row2 - row1) * part_y, share);
+    global ushort* mean = (global ushort*)pimgOut + y * lPitchOut + 3 * x;
+    add_row(reference, mean, row0 + (row1 - row0) * part_y, share, part);
+    add_row(reference + lPitchSrcYUV0, mean + lPitchOut, row1 + (row2 - row1) * part_y, share, part);
 }
