@@ -6,7 +6,6 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/mat.h"
-#include "registration/align.h"
 
 namespace nyxe::burst {
 
@@ -59,12 +58,10 @@ Offset patch_motion(const Homography& map, int x, int y) {
             static_cast<int>(std::lrint((map[3] * cx + map[4] * cy + map[5]) / w - cy))};
 }
 
-GlobalMotion::GlobalMotion(const cv::Mat& luminance) : gray_(thumbnail(luminance)), registration_(gray_) {}
+GlobalMotion::GlobalMotion(const cv::Mat& luminance) : registration_(thumbnail(luminance)) {}
 
 std::optional<Homography> GlobalMotion::to(const cv::Mat& luminance) const {
-    cv::Mat gray = thumbnail(luminance);
-    calcHistMatchLut(gray, gray_);
-    const std::optional<Homography> map = registration_.find(gray);
+    const std::optional<Homography> map = registration_.find(thumbnail(luminance));
     if (!map) return std::nullopt;
     return doubled(*map);
 }

@@ -21,7 +21,6 @@ public:
     std::optional<Homography> to(const cv::Mat& luminance) const;
 
 private:
-    cv::Mat gray_;
     Registration registration_;
 };
 

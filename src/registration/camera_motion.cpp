@@ -10,6 +10,7 @@ namespace {
 constexpr double kTurn = 0.02;
 constexpr double kStretch = 0.002; // zoom and shear
 constexpr double kPerspective = 0.003;
+constexpr double kOtherLens = 0.12; // of the shift
 constexpr double kRigidShare = 0.1; // of the last two, when the picture is taken to be rigid
 
 } // namespace
@@ -28,27 +29,52 @@ Homography UnitPlane::to_pixels(const Motion& m) const {
     return result;
 }
 
-MotionEquations::MotionEquations(double error, Freedom freedom, const Motion& start) : start_(start) {
-    const auto expect = [&](const Motion& factors, double value, double spread) {
-        add(factors, value - factors.dot(start), std::pow(error / spread, 2));
-    };
-    const double share = freedom == Freedom::kRigid ? kRigidShare : 1;
-    expect({0, 1, 0, -1, 0, 0, 0, 0}, 0, kTurn);
-    expect({0, 1, 0, 1, 0, 0, 0, 0}, 0, share * kStretch);
-    expect({1, 0, 0, 0, 1, 0, 0, 0}, 2, share * kStretch);
-    expect({1, 0, 0, 0, -1, 0, 0, 0}, 0, share * kStretch);
-    expect({0, 0, 0, 0, 0, 0, 1, 0}, 0, share * kPerspective);
-    expect({0, 0, 0, 0, 0, 0, 0, 1}, 0, share * kPerspective);
+double UnitPlane::distance(const Motion& a, const Motion& b) const {
+    double furthest = 0;
+    for (const cv::Point corner : {cv::Point(0, 0), cv::Point(size_.width - 1, 0), cv::Point(0, size_.height - 1),
+                                   cv::Point(size_.width - 1, size_.height - 1)}) {
+        const cv::Point2d p = from_pixels(cv::Point2d(corner));
+        furthest = std::max(furthest, unit_ * cv::norm(move_point(a, p) - move_point(b, p)));
+    }
+    return furthest;
 }
 
-std::optional<MotionEquations::Solution> MotionEquations::solution() const {
-    Matrix both = left_;
-    for (int i = 0; i < 8; ++i)
-        for (int j = 0; j < i; ++j) both(j, i) = both(i, j);
-    bool solved = false;
-    const Matrix inverse = both.inv(cv::DECOMP_CHOLESKY, &solved);
-    if (!solved) return std::nullopt;
-    return Solution{start_ + inverse * right_, inverse};
+Motion turned_camera(cv::Point2d shift) {
+    // The optical axis goes there on the shortest way.
+    const cv::Vec3d axis = cv::normalize(cv::Vec3d(shift.x / kFocalLength, shift.y / kFocalLength, 1));
+    const double k = 1 / (1 + axis[2]);
+    const cv::Matx33d turn(1 - k * axis[0] * axis[0], -k * axis[0] * axis[1], axis[0], //
+                           -k * axis[0] * axis[1], 1 - k * axis[1] * axis[1], axis[1], //
+                           -axis[0], -axis[1], axis[2]);
+    const cv::Matx33d lens(kFocalLength, 0, 0, 0, kFocalLength, 0, 0, 0, 1);
+    const cv::Matx33d m = lens * turn * lens.inv() * (1 / axis[2]);
+    return {m(0, 0), m(0, 1), m(0, 2), m(1, 0), m(1, 1), m(1, 2), -m(2, 0), -m(2, 1)};
 }
+
+MotionEquations::MotionEquations(double error, Freedom freedom, const Motion& expected) {
+    const auto expect = [&](const Motion& factors, double spread) {
+        add(factors, factors.dot(expected), std::pow(error / spread, 2));
+    };
+    expect({0, 1, 0, -1, 0, 0, 0, 0}, kTurn);
+    const double share = freedom == Freedom::kRigid ? kRigidShare : 1;
+    expect({0, 1, 0, 1, 0, 0, 0, 0}, share * kStretch);
+    expect({1, 0, 0, 0, 1, 0, 0, 0}, share * kStretch);
+    expect({1, 0, 0, 0, -1, 0, 0, 0}, share * kStretch);
+    // Where the camera turns further than expected, the picture tilts more. Another lens tilts it more or less, but in
+    // the same direction.
+    const double tilt = freedom == Freedom::kRigid ? 1 / (kFocalLength * kFocalLength) : 0;
+    const double shift = std::hypot(expected[2], expected[5]);
+    const double x = shift > 0 ? expected[2] / shift : 1, y = shift > 0 ? expected[5] / shift : 0;
+    expect({0, 0, -tilt * x, 0, 0, -tilt * y, x, y}, share * kPerspective + kOtherLens * shift);
+    expect({0, 0, tilt * y, 0, 0, -tilt * x, -y, x}, share * kPerspective);
+}
+
+void MotionEquations::add(const Motion& factors, double value, double weight) {
+    const Motion weighted = factors * weight;
+    left_ += weighted * factors.t();
+    right_ += weighted * value;
+}
+
+Motion MotionEquations::solve() const { return left_.solve(right_, cv::DECOMP_CHOLESKY); }
 
 } // namespace nyxe::registration

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <algorithm>
-#include <optional>
 
 #include <opencv2/core.hpp>
 
@@ -33,14 +32,8 @@ public:
     Motion from_pixels(const Homography& homography) const;
     Homography to_pixels(const Motion& motion) const;
 
-    // The largest length that `measure` gives for a corner of the image, in pixels.
-    template <class Measure> double worst_corner(Measure&& measure) const {
-        double worst = 0;
-        for (const cv::Point corner : {cv::Point(0, 0), cv::Point(size_.width - 1, 0), cv::Point(0, size_.height - 1),
-                                       cv::Point(size_.width - 1, size_.height - 1)})
-            worst = std::max(worst, unit_ * measure(from_pixels(cv::Point2d(corner))));
-        return worst;
-    }
+    // How far apart two motions take a corner of the image at most, in pixels.
+    double distance(const Motion& a, const Motion& b) const;
 
 private:
     cv::Matx33d pixels_of_units() const { return {unit_, 0, centre_.x, 0, unit_, centre_.y, 0, 0, 1}; }
@@ -50,45 +43,32 @@ private:
     double unit_;
 };
 
-// How far the motion may be from what a steady hand does.
+constexpr double kFocalLength = 1.5; // in units of the plane: that of most phones' main cameras
+
+// What that camera sees when it turns until the middle of the picture has gone this far.
+Motion turned_camera(cv::Point2d shift);
+
+// How far the picture may depart from what is expected.
 enum class Freedom {
-    kRigid, // the picture shifts, turns and zooms a little
-    kFull,  // it may also stretch and tilt
+    kRigid, // it shifts and rolls, and tilts as the camera turns
+    kFull,  // it may also stretch and tilt by itself
 };
 
 // Normal equations. They begin with what to expect before anything is seen, since points that crowd in one lit corner
-// of the picture say little about turn, zoom, shear and perspective; the rest of the picture stays in place then.
+// of the picture say little about turn, zoom, shear and perspective.
 class MotionEquations {
 public:
-    using Matrix = cv::Matx<double, 8, 8>;
+    // `error` is the typical error of the values that will be added with weight 1. The motion will be about the
+    // `expected` one.
+    MotionEquations(double error, Freedom freedom, const Motion& expected);
 
-    // `error` is the typical error of the values that will be added with weight 1. Values are those of the factors
-    // times the motion's difference from `start`.
-    explicit MotionEquations(double error, Freedom freedom = Freedom::kFull, const Motion& start = Motion::all(0));
+    // The product of the factors and the motion is `value`.
+    void add(const Motion& factors, double value, double weight = 1);
 
-    void add(const Motion& factors, double value, double weight = 1) { add(factors, factors, value, weight); }
-
-    // The square of noisy factors takes the noise for knowledge. A second measurement of them, with noise of its own,
-    // avoids that.
-    void add(const Motion& factors, const Motion& again, double value, double weight) {
-        const Motion weighted = factors * weight;
-        for (int i = 0; i < 8; ++i)
-            for (int j = 0; j <= i; ++j) left_(i, j) += 0.5 * (weighted[i] * again[j] + weighted[j] * again[i]);
-        right_ += weighted * value;
-    }
-
-    struct Solution {
-        Motion motion;
-        Matrix inverse; // of the equations: how far each value moves the motion
-    };
-    // Nothing when two measurements of the factors contradict each other, as noise does.
-    std::optional<Solution> solution() const;
-    // For factors that were added once.
-    Motion solve() const { return solution().value_or(Solution{start_, {}}).motion; }
+    Motion solve() const;
 
 private:
-    Motion start_;
-    Matrix left_ = Matrix::zeros(); // the lower half
+    cv::Matx<double, 8, 8> left_ = cv::Matx<double, 8, 8>::zeros();
     Motion right_ = Motion::all(0);
 };
 

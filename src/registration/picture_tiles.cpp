@@ -91,9 +91,10 @@ void set(PictureTile& tile, std::span<const Sums> runs) {
 
 } // namespace
 
-NoisePyramid noise_pyramid(const cv::Mat& image, int levels) {
+NoisePyramid noise_pyramid(const cv::Mat& image) {
+    constexpr int kCoarsest = 200; // pixels at most
     NoisePyramid pyramid = {image};
-    while (static_cast<int>(pyramid.size()) < levels) pyramid.push_back(halved(pyramid.back()));
+    while (std::max(pyramid.back().cols, pyramid.back().rows) > kCoarsest) pyramid.push_back(halved(pyramid.back()));
     return pyramid;
 }
 

@@ -12,10 +12,10 @@
 namespace nyxe::registration {
 
 // Brightness in units of its noise: CV_32FC1 images, each half the size of the one before, whose noise has a variance
-// of 1 all over.
+// of 1 all over. The last one is about 100 pixels long.
 using NoisePyramid = std::vector<cv::Mat>;
 
-NoisePyramid noise_pyramid(const cv::Mat& image, int levels);
+NoisePyramid noise_pyramid(const cv::Mat& image);
 
 // The pixel of level 0 that the middle of pixel `p` of a level covers, and back.
 inline cv::Point2d from_level(cv::Point2d p, int level) {
@@ -59,6 +59,7 @@ public:
     explicit PictureTiles(NoisePyramid reference);
 
     int levels() const { return static_cast<int>(reference_.size()); }
+    const cv::Mat& coarsest() const { return reference_.back(); }
     const UnitPlane& plane() const { return plane_; }
     cv::Size grid(int level) const;
 

@@ -29,7 +29,7 @@ struct UnitPair {
 };
 
 Motion calcPerspectiveMatrix(const std::vector<UnitPair>& pairs, double error) {
-    MotionEquations equations(error);
+    MotionEquations equations(error, Freedom::kFull, kNoMotion);
     for (const auto& [from, to] : pairs) {
         equations.add({from.x, from.y, 1, 0, 0, 0, from.x * to.x, from.y * to.x}, to.x);
         equations.add({0, 0, 0, from.x, from.y, 1, from.x * to.y, from.y * to.y}, to.y);

@@ -1,9 +1,12 @@
 #include "registration/registration.h"
 
 #include <algorithm>
-#include <utility>
+#include <cmath>
+#include <cstdint>
+#include <vector>
 
 #include "registration/ransac.h"
+#include "registration/track.h"
 
 namespace nyxe {
 
@@ -11,41 +14,54 @@ using namespace registration;
 
 namespace {
 
-constexpr double kMostUncertain = 0.4; // pixels
+constexpr int kBlock = 16;          // pixels
+constexpr double kCalm = 0.25;      // the share of the blocks that show little but noise
+constexpr double kCalmShare = 0.85; // what these show of its variance
+constexpr double kRounding = 1.0 / 12;
+
+// Steps that neighbours show in both directions at once, which little but noise makes.
+double variance_of_block(const cv::Mat& gray, int left, int top) {
+    int squares = 0;
+    for (int y = top; y < top + kBlock; ++y) {
+        const auto* upper = gray.ptr<std::uint8_t>(y) + left;
+        const auto* lower = gray.ptr<std::uint8_t>(y + 1) + left;
+        for (int x = 0; x < kBlock; ++x) {
+            const int step = upper[x] - upper[x + 1] - lower[x] + lower[x + 1];
+            squares += step * step;
+        }
+    }
+    return squares / (4.0 * kBlock * kBlock);
+}
+
+double noise_of(const cv::Mat& gray) {
+    std::vector<double> variances;
+    for (int top = 0; top + kBlock < gray.rows; top += kBlock)
+        for (int left = 0; left + kBlock < gray.cols; left += kBlock)
+            variances.push_back(variance_of_block(gray, left, top));
+    if (variances.empty()) return 1;
+    const auto calm = variances.begin() + static_cast<std::ptrdiff_t>(kCalm * static_cast<double>(variances.size()));
+    std::nth_element(variances.begin(), calm, variances.end());
+    return std::sqrt(std::max(*calm / kCalmShare, kRounding));
+}
+
+NoisePyramid pyramid_of(const cv::Mat& gray, double noise) {
+    cv::Mat image;
+    gray.convertTo(image, CV_32F, 1 / noise);
+    return noise_pyramid(image);
+}
 
 } // namespace
 
-Registration::Registration(const cv::Mat& reference) : Registration(track_features(reference)) {}
-
-Registration::Registration(ReferenceFeatures features)
-    : Registration(smooth_pyramid(features.levels[0].image, static_cast<int>(features.levels.size())), features) {}
-
-Registration::Registration(const std::vector<cv::Mat>& pyramid, ReferenceFeatures& features)
-    : plane_(pyramid[0].size()), features_(std::move(features)), edges_(pyramid, plane_), shifts_(pyramid.back()) {}
+Registration::Registration(const cv::Mat& reference)
+    : reference_(reference), noise_(noise_of(reference)), tiles_(pyramid_of(reference, noise_)) {}
 
 std::optional<Homography> Registration::find(const cv::Mat& image) const {
-    const std::vector<cv::Mat> frame = smooth_pyramid(image, coarsest() + 1);
-    Motion start = kNoMotion;
-    const cv::Point2d shift = shifts_.find(frame.back()) * ((1 << coarsest()) / plane_.unit());
-    start[2] = shift.x;
-    start[5] = shift.y;
-    PictureFit best = fit(frame, start, coarsest());
-    if (!(best.uncertainty <= kMostUncertain)) {
-        // A strong turn hides the shift, but not the points.
-        const auto points = ransac_homography(track_frame(features_, image), image.size());
-        if (points) best = fit(frame, plane_.from_pixels(*points), std::min(coarsest(), 1));
-    }
-    if (!(best.uncertainty <= kMostUncertain)) return std::nullopt;
-    const Homography homography = plane_.to_pixels(best.motion);
-    return ransac_check_model(homography, image.size()) ? std::optional(homography) : std::nullopt;
-}
-
-// In the dark, noise would bend a picture that is free to stretch and tilt. It does so only where that is beyond doubt.
-PictureFit Registration::fit(const std::vector<cv::Mat>& frame, const Motion& start, int from) const {
-    constexpr double kBeyondDoubt = 5; // times the uncertainty
-    const PictureFit rigid = edges_.fit(frame, start, from, 0, Freedom::kRigid);
-    const PictureFit full = edges_.fit(frame, rigid.motion, std::min(from, 1), 0, Freedom::kFull);
-    return edges_.distance(rigid.motion, full.motion) > kBeyondDoubt * full.uncertainty ? full : rigid;
+    const NoisePyramid frame = pyramid_of(image, noise_);
+    std::optional<Homography> start = tiles_.search(frame);
+    // What does not stand out in the picture as a whole may still have corners.
+    if (!start) start = ransac_homography(track_frame(track_features(reference_), image), image.size());
+    if (!start) return std::nullopt;
+    return tiles_.refine(frame, *start);
 }
 
 } // namespace nyxe

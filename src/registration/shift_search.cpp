@@ -14,6 +14,7 @@ namespace {
 
 constexpr double kDetail = 5; // pixels: what is wider says little about the place
 constexpr float kNoise = 3;   // times the median strength of a frequency
+constexpr double kClear = 6;  // times the typical score of a wrong place: noise has no such score anywhere
 
 // Where between -0.5 and 0.5 a parabola through three values has its top, when the middle one is the largest.
 double top_of(double before, double middle, double after) {
@@ -23,7 +24,9 @@ double top_of(double before, double middle, double after) {
 
 } // namespace
 
-cv::Mat ShiftSearch::spectrum(const cv::Mat& image) const {
+cv::Mat ShiftSearch::spectrum(const cv::Mat& picture) const {
+    cv::Mat image;
+    cv::remap(picture, image, from_x_, from_y_, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
     const auto around = [](const cv::Mat& values) {
         cv::Mat mean;
         cv::GaussianBlur(values, mean, {}, kDetail, kDetail, cv::BORDER_REPLICATE);
@@ -39,13 +42,22 @@ cv::Mat ShiftSearch::spectrum(const cv::Mat& image) const {
     return result;
 }
 
-ShiftSearch::ShiftSearch(const cv::Mat& reference) {
+ShiftSearch::ShiftSearch(const cv::Mat& reference)
+    : plane_(reference.size()), from_x_(reference.size(), CV_32FC1), from_y_(reference.size(), CV_32FC1) {
+    for (int y = 0; y < reference.rows; ++y)
+        for (int x = 0; x < reference.cols; ++x) {
+            const cv::Point2d on_sphere = plane_.from_pixels(cv::Point2d(x, y)) / kFocalLength;
+            const double further = 1 / (1 - 0.25 * on_sphere.dot(on_sphere));
+            const cv::Point2d seen = plane_.to_pixels(on_sphere * (kFocalLength * further));
+            from_x_.at<float>(y, x) = static_cast<float>(seen.x);
+            from_y_.at<float>(y, x) = static_cast<float>(seen.y);
+        }
     cv::createHanningWindow(window_, reference.size(), CV_32FC1);
     cv::sqrt(window_, window_);
     reference_ = spectrum(reference);
 }
 
-cv::Point2d ShiftSearch::find(const cv::Mat& image) const {
+std::optional<Motion> ShiftSearch::find(const cv::Mat& image) const {
     cv::Mat_<cv::Vec2f> products;
     cv::mulSpectrums(spectrum(image), reference_, products, 0, true);
     // Every frequency counts alike, or one long edge would outvote all that tells where along it the picture lies. Only
@@ -62,9 +74,13 @@ cv::Point2d ShiftSearch::find(const cv::Mat& image) const {
     const auto score = [&](int x, int y) {
         return scores((at.y + y + scores.rows) % scores.rows, (at.x + x + scores.cols) % scores.cols);
     };
+    const double typical = cv::norm(scores) / std::sqrt(static_cast<double>(scores.total()));
+    if (!(score(0, 0) > kClear * typical)) return std::nullopt;
     // Shifts to the left and up stand at the far end.
-    return {at.x - (at.x > scores.cols / 2 ? scores.cols : 0) + top_of(score(-1, 0), score(0, 0), score(1, 0)),
-            at.y - (at.y > scores.rows / 2 ? scores.rows : 0) + top_of(score(0, -1), score(0, 0), score(0, 1))};
+    const cv::Point2d shift(
+        at.x - (at.x > scores.cols / 2 ? scores.cols : 0) + top_of(score(-1, 0), score(0, 0), score(1, 0)),
+        at.y - (at.y > scores.rows / 2 ? scores.rows : 0) + top_of(score(0, -1), score(0, 0), score(0, 1)));
+    return turned_camera(shift / plane_.unit());
 }
 
 } // namespace nyxe::registration

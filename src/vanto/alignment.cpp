@@ -6,9 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/parallel.h"
-#include "registration/align.h"
-#include "registration/fine_registration.h"
-#include "registration/registration.h"
+#include "registration/tile_registration.h"
 
 namespace nyxe::vanto {
 
@@ -16,11 +14,7 @@ using namespace registration;
 
 namespace {
 
-constexpr int kLevels = 4;
-constexpr int kGrayLevel = 1; // of the pyramid, where the motion is searched
 constexpr int kDifferenceLevel = 2;
-constexpr double kSearchError = 4; // cells
-constexpr double kHandShake = 10;  // cells
 static_assert(1 << kDifferenceLevel == kDifferenceCells);
 
 // Brings a level of the 14-bit scale to units of a sample's noise, which is the same in the dark and in the light then.
@@ -56,37 +50,6 @@ cv::Mat brightness(const Burst& burst, const NoiseCurve& curve, View<const std::
         }
     });
     return cells;
-}
-
-// Spreads what the picture shows over the 8 bits that the search works on.
-class Gray {
-public:
-    explicit Gray(const cv::Mat& reference) {
-        std::vector<float> values;
-        for (int y = 0; y < reference.rows; y += 4)
-            for (int x = 0; x < reference.cols; x += 4) values.push_back(reference.at<float>(y, x));
-        const auto bright = values.begin() + static_cast<std::ptrdiff_t>(0.98 * static_cast<double>(values.size()));
-        std::nth_element(values.begin(), bright, values.end());
-        scale_ = 240 / std::max(*bright, 20.0f);
-    }
-    cv::Mat operator()(const cv::Mat& image) const {
-        cv::Mat gray;
-        image.convertTo(gray, CV_8U, scale_, 5);
-        return gray;
-    }
-
-private:
-    float scale_;
-};
-
-Homography to_finer(const Homography& map, int level) {
-    const double scale = 1 << level;
-    const double offset = (scale - 1) / 2;
-    const cv::Matx33d finer(scale, 0, offset, 0, scale, offset, 0, 0, 1);
-    const cv::Matx33d result = finer * cv::Matx33d(map.data()) * finer.inv();
-    Homography homography;
-    for (std::size_t i = 0; i < 9; ++i) homography[i] = result.val[i] / result.val[8];
-    return homography;
 }
 
 // The means of each colour over small areas, in units of their noise: CV_32FC4.
@@ -162,15 +125,11 @@ cv::Mat wide_difference(const cv::Mat& reference, const cv::Mat& frame, const Pi
 
 struct BurstAlignment::Reference {
     Reference(const Burst& burst, View<const std::uint16_t> frame)
-        : curve(burst), pyramid(noise_pyramid(brightness(burst, curve, frame), kLevels)), to_gray(pyramid[kGrayLevel]),
-          gray(to_gray(pyramid[kGrayLevel])), registration(gray), fine(pyramid), means(colours(burst, curve, frame)) {}
+        : curve(burst), registration(noise_pyramid(brightness(burst, curve, frame))),
+          means(colours(burst, curve, frame)) {}
 
     NoiseCurve curve;
-    NoisePyramid pyramid;
-    Gray to_gray;
-    cv::Mat gray;
-    Registration registration;
-    FineRegistration fine;
+    TileRegistration registration;
     cv::Mat means;
 };
 
@@ -184,14 +143,11 @@ AlignedFrame BurstAlignment::align(std::size_t frame) const {
     AlignedFrame aligned;
     if (static_cast<int>(frame) == burst_.reference) return aligned;
     const View<const std::uint16_t>& samples = burst_.frames[frame];
-    const NoisePyramid pyramid = noise_pyramid(brightness(burst_, reference_->curve, samples), kLevels);
-    cv::Mat gray = reference_->to_gray(pyramid[kGrayLevel]);
-    calcHistMatchLut(gray, reference_->gray);
-    if (const std::optional<Homography> map = reference_->registration.find(gray))
-        aligned.motion.camera = reference_->fine.refine(pyramid, to_finer(*map, kGrayLevel), kSearchError);
-    else // too little to hold on to; most hands do not move far
-        aligned.motion.camera = reference_->fine.refine(pyramid, kIdentity, kHandShake);
-    aligned.motion.shifts = reference_->fine.follow(pyramid, aligned.motion.camera);
+    const NoisePyramid pyramid = noise_pyramid(brightness(burst_, reference_->curve, samples));
+    // Where nothing stands out from the noise, most hands do not move far.
+    const Homography start = reference_->registration.search(pyramid).value_or(kIdentity);
+    aligned.motion.camera = reference_->registration.refine(pyramid, start).value_or(start);
+    aligned.motion.shifts = reference_->registration.follow(pyramid, aligned.motion.camera);
     aligned.difference =
         wide_difference(reference_->means, colours(burst_, reference_->curve, samples), aligned.motion);
     return aligned;

@@ -8,7 +8,7 @@
 
 #include "base/homography.h"
 #include "base/view.h"
-#include "registration/fine_registration.h"
+#include "registration/tile_registration.h"
 #include "vanto/frame_noise.h"
 #include "vanto/tile.h"
 

@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "base/view.h"
-#include "registration/fine_registration.h"
+#include "registration/tile_registration.h"
 #include "vanto/frame_noise.h"
 
 namespace nyxe::vanto {

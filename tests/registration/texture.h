@@ -44,4 +44,28 @@ inline double corner_error(const Homography& found, const Homography& truth, cv:
     return worst;
 }
 
+// A camera that turns until the middle of the picture has gone this far, and rolls by `roll` degrees. The picture's far
+// side grows. `focal_length` counts in widths of the picture.
+inline Homography camera_turn(cv::Size size, double focal_length, cv::Point2d shift, double roll) {
+    const double focus = focal_length * size.width;
+    const double right = std::atan(shift.x / focus), down = std::atan(shift.y / focus), r = roll * CV_PI / 180;
+    const cv::Matx33d lens(focus, 0, size.width / 2.0, 0, focus, size.height / 2.0, 0, 0, 1);
+    const cv::Matx33d yaw(std::cos(right), 0, std::sin(right), 0, 1, 0, -std::sin(right), 0, std::cos(right));
+    const cv::Matx33d pitch(1, 0, 0, 0, std::cos(down), std::sin(down), 0, -std::sin(down), std::cos(down));
+    const cv::Matx33d turn(std::cos(r), -std::sin(r), 0, std::sin(r), std::cos(r), 0, 0, 0, 1);
+    const cv::Matx33d map = lens * yaw * pitch * turn * lens.inv();
+    Homography homography;
+    for (std::size_t i = 0; i < 9; ++i) homography[i] = map.val[i] / map.val[8];
+    return homography;
+}
+
+inline cv::Mat faint_image(cv::Size size, const Homography& map, double noise, int seed, double contrast = 0.1) {
+    cv::Mat image;
+    textured_image(size, map).convertTo(image, CV_32F, contrast, 20);
+    cv::Mat grain(size, CV_32FC1);
+    cv::RNG(static_cast<std::uint64_t>(seed)).fill(grain, cv::RNG::NORMAL, 0, noise);
+    cv::Mat(image + grain).convertTo(image, CV_8U);
+    return image;
+}
+
 } // namespace nyxe

@@ -81,7 +81,7 @@ TEST_F(Measure, JudgesKnownPictures) {
 
     const PictureScore whole = score_of(average(cv::INTER_NEAREST)), smooth = score_of(average(cv::INTER_LINEAR));
     EXPECT_NEAR(whole.gain, 7.8, 0.6);
-    EXPECT_NEAR(whole.detail, 0.87, 0.06);
+    EXPECT_NEAR(whole.detail, 0.9, 0.06);
     EXPECT_NEAR(smooth.gain, 10.5, 0.9);
     EXPECT_NEAR(smooth.detail, 0.82, 0.06);
     EXPECT_LT(smooth.worse, 0.001);

@@ -61,20 +61,24 @@ cv::Point2f map(const cv::Matx33d& matrix, float x, float y) {
     return {static_cast<float>(v[0] / v[2]), static_cast<float>(v[1] / v[2])};
 }
 
+// A hand turns the camera more than it moves it, so that the border of the picture shifts further than its middle.
 cv::Matx33d hand_shake(const CaptureSettings& settings, int width, int height, int margin, std::uint64_t place) {
-    float random[8];
+    constexpr double kFocalLength = 0.75; // of the width, as most phones' main cameras have it
+    constexpr double kMostAtBorder = 1.9; // times the shift of the middle
+    float random[4];
     normals(place, normal_table(), random);
-    normals(~place, normal_table(), random + 4);
-    const double reach = margin - Scene::kMargin / 2.0;
-    const double dx = std::clamp<double>(random[0] * settings.shake * 0.7, -reach, reach);
-    const double dy = std::clamp<double>(random[1] * settings.shake * 0.7, -reach, reach);
-    const double angle = std::clamp(random[2], -2.5f, 2.5f) * settings.turn * 0.7 * CV_PI / 180;
-    const double tilt = settings.turn * 1e-3 / width;
-    const double cx = width / 2.0, cy = height / 2.0, c = std::cos(angle), s = std::sin(angle);
-    const cv::Matx33d from_centre(1, 0, cx + dx, 0, 1, cy + dy, 0, 0, 1);
-    const cv::Matx33d roll(c, -s, 0, s, c, 0, random[3] * tilt, random[4] * tilt, 1);
-    const cv::Matx33d to_centre(1, 0, -cx, 0, 1, -cy, 0, 0, 1);
-    return from_centre * roll * to_centre;
+    const double reach = (margin - 4) / kMostAtBorder;
+    const double focus = kFocalLength * width;
+    const double yaw = std::atan(std::clamp<double>(random[0] * settings.shake * 0.7, -reach, reach) / focus);
+    const double pitch = std::atan(std::clamp<double>(random[1] * settings.shake * 0.7, -reach, reach) / focus);
+    const double roll = std::clamp(random[2], -2.5f, 2.5f) * settings.turn * 0.7 * CV_PI / 180;
+    const auto turned = [](double angle) { return cv::Vec2d(std::cos(angle), std::sin(angle)); };
+    const cv::Vec2d x = turned(pitch), y = turned(yaw), z = turned(roll);
+    const cv::Matx33d about_x(1, 0, 0, 0, x[0], x[1], 0, -x[1], x[0]);
+    const cv::Matx33d about_y(y[0], 0, y[1], 0, 1, 0, -y[1], 0, y[0]);
+    const cv::Matx33d about_z(z[0], -z[1], 0, z[1], z[0], 0, 0, 0, 1);
+    const cv::Matx33d lens(focus, 0, width / 2.0, 0, focus, height / 2.0, 0, 0, 1);
+    return lens * about_x * about_y * about_z * lens.inv();
 }
 
 // Calls body(x, y, place in the mover's picture) for the pixels that it may cover, as the frame sees them.

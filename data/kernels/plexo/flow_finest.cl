@@ -122,7 +122,7 @@ kernel void Knl_patch_inverse_search_bwd0_1(global const uchar* I0_ptr, global c
 
 // Noisy patches match noise about as well as the scene, so the camera's own motion takes them over wherever it costs
 // little more. `camera` maps pixels of the reference: the rows of a 3 x 3 matrix whose last number is 1.
-#define LITTLE_MORE 1.25f
+#define LITTLE_MORE 1.4f
 
 float window_cost(global const uchar* window, int p, global const uchar* I1, int i1_pitch, float2 at, float2 high) {
     at = clamp(at, 0.0f, high);

@@ -1,10 +1,11 @@
 // The camera's motion is what explains the shifts of all tiles best. Coarse levels come first, and what they tell stays
 // known on the finer ones.
-#include "registration/fine_registration.h"
+#include "registration/tile_registration.h"
 
 #include <algorithm>
 #include <cmath>
 
+#include "base/median.h"
 #include "base/parallel.h"
 
 namespace nyxe::registration {
@@ -12,25 +13,23 @@ namespace nyxe::registration {
 namespace {
 
 constexpr int kMostSteps = 5;
-constexpr int kRounds = 3;            // of telling the tiles that went their own way
-constexpr double kSettled = 0.02;     // pixels
-constexpr double kMostLocalShift = 6; // pixels of level 0; what shifts further moves by itself
+constexpr double kMostImprovement = 0.25; // units of the plane
+constexpr int kRounds = 3;                // of telling the tiles that went their own way
+constexpr double kSettled = 0.02;         // pixels
+constexpr double kMostLocalShift = 6;     // pixels of level 0; what shifts further moves by itself
 
 double usual_misfit(const std::vector<PictureTile>& tiles) {
     std::vector<double> misfits;
     for (const PictureTile& tile : tiles) misfits.push_back(tile.misfit);
-    if (misfits.empty()) return 1;
-    const auto middle = misfits.begin() + std::ssize(misfits) / 2;
-    std::nth_element(misfits.begin(), middle, misfits.end());
-    return std::max(*middle, 1.0);
+    return std::max(median(misfits), 1.0);
 }
 
 } // namespace
 
-FineRegistration::FineRegistration(NoisePyramid reference) : tiles_(std::move(reference)) {}
+TileRegistration::TileRegistration(NoisePyramid reference) : tiles_(std::move(reference)), shifts_(tiles_.coarsest()) {}
 
 // Adds the tiles' shifts to what is known. `scale` is the number of the level's pixels in a unit of the plane.
-MotionEquations FineRegistration::weigh(const std::vector<PictureTile>& tiles, const MotionEquations& known,
+MotionEquations TileRegistration::weigh(const std::vector<PictureTile>& tiles, const MotionEquations& known,
                                         double scale, const Motion& compared, Motion& motion) const {
     const double usual = usual_misfit(tiles);
     MotionEquations equations = known;
@@ -54,34 +53,44 @@ MotionEquations FineRegistration::weigh(const std::vector<PictureTile>& tiles, c
     return equations;
 }
 
-Homography FineRegistration::refine(const NoisePyramid& frame, const Homography& start, double start_error) const {
-    Motion motion = tiles_.plane().from_pixels(start);
-    MotionEquations known(1);
-    for (const cv::Point2d p : {cv::Point2d(-1, -1), cv::Point2d(1, -1), cv::Point2d(-1, 1), cv::Point2d(1, 1)}) {
-        const cv::Point2d q = move_point(motion, p);
-        const Motion x = Motion(p.x, p.y, 1, 0, 0, 0, p.x * q.x, p.y * q.x) * tiles_.plane().unit();
-        const Motion y = Motion(0, 0, 0, p.x, p.y, 1, p.x * q.y, p.y * q.y) * tiles_.plane().unit();
-        known.add(x, x.dot(motion), 1 / (start_error * start_error));
-        known.add(y, y.dot(motion), 1 / (start_error * start_error));
+std::optional<Homography> TileRegistration::search(const NoisePyramid& frame) const {
+    const std::optional<Motion> found = shifts_.find(frame.back());
+    if (!found) return std::nullopt;
+    return tiles_.plane().to_pixels(*found);
+}
+
+std::optional<Homography> TileRegistration::refine(const NoisePyramid& frame, const Homography& start) const {
+    const UnitPlane& plane = tiles_.plane();
+    const Motion begun = plane.from_pixels(start);
+    Estimate estimate = begin(begun);
+    for (int level = tiles_.levels() - 1; level >= 0; --level) improve(estimate, level, frame);
+    if (!(plane.distance(estimate.motion, begun) <= kMostImprovement * plane.unit())) return std::nullopt;
+    return plane.to_pixels(estimate.motion);
+}
+
+TileRegistration::Estimate TileRegistration::begin(const Motion& start) const {
+    const double error = (1 << (tiles_.levels() - 1)) / tiles_.plane().unit();
+    Estimate estimate = {start, MotionEquations(1, Freedom::kRigid, start)};
+    for (const Motion& shift : {Motion(0, 0, 1, 0, 0, 0, 0, 0), Motion(0, 0, 0, 0, 0, 1, 0, 0)})
+        estimate.known.add(shift, shift.dot(start), 1 / (error * error));
+    return estimate;
+}
+
+void TileRegistration::improve(Estimate& estimate, int level, const NoisePyramid& frame) const {
+    auto& [motion, known] = estimate;
+    const double scale = tiles_.plane().unit() / (1 << level);
+    MotionEquations equations = known;
+    for (int step = 0; step < kMostSteps; ++step) {
+        const Motion before = motion;
+        equations = weigh(tiles_.compare_all(level, frame[static_cast<std::size_t>(level)], before), known, scale,
+                          before, motion);
+        if (!(tiles_.plane().distance(motion, before) >= kSettled * (1 << level))) break;
     }
-    for (int level = tiles_.levels() - 1; level >= 0; --level) {
-        const double scale = tiles_.plane().unit() / (1 << level);
-        MotionEquations equations = known;
-        for (int step = 0; step < kMostSteps; ++step) {
-            const Motion before = motion;
-            equations = weigh(tiles_.compare_all(level, frame[static_cast<std::size_t>(level)], before), known, scale,
-                              before, motion);
-            const double moved = tiles_.plane().worst_corner(
-                [&](cv::Point2d p) { return cv::norm(move_point(motion, p) - move_point(before, p)); });
-            if (!(moved >= kSettled * (1 << level))) break;
-        }
-        known = equations;
-    }
-    return tiles_.plane().to_pixels(motion);
+    known = equations;
 }
 
 // Each level improves on the one before it as far as its tiles know better.
-LocalShifts FineRegistration::follow(const NoisePyramid& frame, const Homography& map) const {
+LocalShifts TileRegistration::follow(const NoisePyramid& frame, const Homography& map) const {
     const Motion motion = tiles_.plane().from_pixels(map);
     LocalShifts shifts;
     for (int level = tiles_.levels() - 1; level >= 0; --level) {
@@ -94,7 +103,7 @@ LocalShifts FineRegistration::follow(const NoisePyramid& frame, const Homography
     return shifts;
 }
 
-void FineRegistration::follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place,
+void TileRegistration::follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place,
                                    cv::Point2f& shift) const {
     constexpr double kUsualMisfit = 1.5; // noise alone
     // Most of the picture goes with the camera, also where a part of a larger tile did not.

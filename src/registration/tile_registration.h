@@ -1,13 +1,15 @@
-// Brings a known camera motion to a fraction of a pixel. Corners and edges find the motion; here every pixel of the
-// picture has its say, as far as it shows more than noise, so that faint texture in the dark counts too.
+// Where the frames of a burst lie on each other. Every pixel of the picture has its say, as far as it shows more than
+// noise, so that faint texture in the dark counts too.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include <opencv2/core.hpp>
 
 #include "base/homography.h"
 #include "registration/picture_tiles.h"
+#include "registration/shift_search.h"
 
 namespace nyxe::registration {
 
@@ -39,23 +41,34 @@ struct PictureMotion {
     cv::Point2d operator()(cv::Point2d p) const { return map_point(camera, p) + shifts.at(p); }
 };
 
-class FineRegistration {
+class TileRegistration {
 public:
-    explicit FineRegistration(NoisePyramid reference);
+    explicit TileRegistration(NoisePyramid reference);
 
-    // Improves `start`, a map between images of level 0 that is typically `start_error` pixels off; the coarsest level
-    // must show no more than a few pixels of that. Several frames may be refined at once.
-    Homography refine(const NoisePyramid& frame, const Homography& start, double start_error) const;
+    // The camera's motion as a map between images of level 0, wherever it led, to about a pixel of the coarsest level.
+    // Nothing when noise could look like that.
+    std::optional<Homography> search(const NoisePyramid& frame) const;
+
+    // Improves such a map. Nothing when the frame shows no scene that lies there. Several frames may be refined at
+    // once.
+    std::optional<Homography> refine(const NoisePyramid& frame, const Homography& start) const;
 
     // What `map` leaves: the way from where it expects a pixel of level 0 to where the frame shows it.
     LocalShifts follow(const NoisePyramid& frame, const Homography& map) const;
 
 private:
+    struct Estimate {
+        Motion motion;
+        MotionEquations known; // what led to it
+    };
+    Estimate begin(const Motion& start) const;
+    void improve(Estimate& estimate, int level, const NoisePyramid& frame) const;
     MotionEquations weigh(const std::vector<PictureTile>& tiles, const MotionEquations& known, double scale,
                           const Motion& compared, Motion& motion) const;
     void follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place, cv::Point2f& shift) const;
 
     PictureTiles tiles_;
+    ShiftSearch shifts_;
 };
 
 } // namespace nyxe::registration
