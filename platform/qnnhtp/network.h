@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -10,6 +11,15 @@
 #include "qnnhtp/upna.h"
 
 namespace platform {
+
+struct TileShape {
+    int channels = 0; // 0: nothing written yet
+    int side = 0;
+
+    bool operator==(const TileShape&) const = default;
+    std::size_t row() const { return std::size_t{1} * channels * side; } // in floats
+    std::ptrdiff_t rows(int count) const { return static_cast<std::ptrdiff_t>(row()) * count; }
+};
 
 class Network {
 public:
@@ -25,31 +35,42 @@ public:
     void run(int job, const std::uint16_t* input, std::uint16_t* output);
 
 private:
-    // The results that a layer works on, by their number. What a deconvolution makes goes to `cells` before it is
-    // spread.
-    struct Route {
-        int source, target, cells;
+    // Some rows that are made at once. What a convolution sees around them must lie before and behind them in memory.
+    struct Band {
+        int rows = 0;
+        dnnl::memory::desc source, target;
+        dnnl::primitive primitive;
     };
+    struct Filter {
+        int border = 0; // rows that it sees above and below each
+        dnnl::memory weights, bias;
+        Band band, last; // `last` has `border` rows
+    };
+    // The results that a step works on, by their number, and memory of its own.
+    struct Route {
+        int source, target, between;
+    };
+    // A layer, or two convolutions that run together: then `layer` is the second one.
     struct Step {
         UpnaLayer layer;
-        int side; // of what it reads
-        dnnl::memory::desc source;
-        dnnl::memory::desc target;
+        TileShape from, to;
         Route route;
-        dnnl::primitive primitive;
-        dnnl::memory weights; // empty for layers without
-        dnnl::memory bias;
+        Filter first, second;
     };
     struct Job {
         dnnl::memory results; // of the layers
         dnnl::memory scratch;
     };
 
+    static float* values_of(const dnnl::memory& memory) { return static_cast<float*>(memory.get_data_handle()); }
+
     class Builder;
+    class Run;
 
     dnnl::engine engine_{dnnl::engine::kind::cpu, 0};
     int size_ = 0;
     int channels_ = 0;
+    int edge_ = 0; // rows of zeros that every result may need above and below
     std::vector<Step> steps_;
     std::vector<std::size_t> places_; // of the results, in floats
     int input_ = 0;

@@ -104,6 +104,45 @@ TEST(TensorProcessor, RunsEveryKindOfLayerOnThreeThreads) {
     EXPECT_EQ(live_htp_models(), 0);
 }
 
+// Two convolutions in a row go through the tile some rows at a time, and the second one writes where the first one
+// reads.
+TEST(TensorProcessor, SeesRowsOfOneTileThroughTwoLayers) {
+    constexpr int kLarge = 512;
+    const UpnaBlob network = {
+        kLarge,
+        1,
+        2,
+        {{UpnaLayer::kConvolution, 0, 1, 1, 3, 1, 0}, {UpnaLayer::kConvolution, 1, 0, 1, 3, 0, 1}},
+        {0, 0.5f,  0, 0, 0, 0, 0, 0,    0, 0.125f, // half the sample above, and a bias
+         0, 0.25f, 0, 0, 0, 0, 0, 0.5f, 0, 0}};
+    const std::vector<std::uint8_t> blob = network.bytes();
+    void* model = nullptr;
+    ASSERT_EQ(KelHtpModelCreate(&model, 0, blob.data(), static_cast<std::int64_t>(blob.size()), 3), 0);
+    std::vector<std::uint16_t> input(kLarge * kLarge), output(input.size());
+    for (std::size_t i = 0; i < input.size(); ++i) input[i] = static_cast<std::uint16_t>(i * 7919 % 30011);
+    const HtpTensor from = {kLarge, kLarge, 1, 2, 2 * kLarge * kLarge, 0, input.data(), 0};
+    HtpTensor to = from;
+    to.data = output.data();
+    ASSERT_EQ(KelHtpModelExecute(model, &from, 1, &to, 1, 0, 3), 0);
+    EXPECT_EQ(KelHtpModelDestroy(&model, 3), 0);
+
+    int differing = 0;
+    for (int y = 0; y < kLarge; ++y)
+        for (int x = 0; x < kLarge; ++x) {
+            const auto sample = [&](int row) {
+                return row >= 0 ? static_cast<float>(input[static_cast<std::size_t>(row * kLarge + x)]) : 0;
+            };
+            const auto between = [&](int row) {
+                return row >= 0 && row < kLarge ? 0.5f * sample(row - 1) + 0.125f * 65535 : 0;
+            };
+            const float expected = sample(y) + 0.25f * between(y - 1) + 0.5f * between(y + 1);
+            const float found = output[static_cast<std::size_t>(y * kLarge + x)];
+            if (std::abs(found - expected) > 1 && ++differing < 5)
+                ADD_FAILURE() << x << ", " << y << ": " << found << " for " << expected;
+        }
+    EXPECT_EQ(differing, 0);
+}
+
 TEST(TensorProcessor, RefusesDamagedBlobs) {
     const auto refused = [](std::vector<std::uint8_t> bytes) {
         void* model = nullptr;
