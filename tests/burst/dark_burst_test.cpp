@@ -26,22 +26,21 @@ struct Limits {
 TEST(DarkBurst, KeepsItsFaintTexture) {
     const sim::Scene scene = sim::dusk_scene(kWidth + 2 * kRoom, kHeight + 2 * kRoom).middle(kWidth, kHeight);
     const struct {
-        float gain, shake;
-        double detail_less; // than at a gain of 16
-    } bursts[] = {{4, 20, 0}, {16, 20, 0}, {16, 100, 0}, {40, 100, 0.05}};
+        float light, gain, shake;
+    } bursts[] = {{1, 4, 20}, {1, 16, 20}, {1, 16, 100}, {1, 40, 100}, {0.125f, 4, 20}};
     for (const auto& burst : bursts) {
         sim::CaptureSettings settings = sim::burst(6);
         settings.sensor_gain = burst.gain;
         settings.shake = burst.shake;
-        const sim::SimulatedCapture capture = sim::simulate(scene, settings);
-        for (const Limits& limits : {Limits{MergeMode::kPlexo, 8.5, 0.9}, Limits{MergeMode::kMfImpl, 7, 0.8},
-                                     Limits{MergeMode::kLumfa, 6, 0.8}}) {
-            SCOPED_TRACE(testing::Message() << name_of(limits.mode) << ", gain " << burst.gain << ", shaken by "
-                                            << burst.shake << " pixels");
+        const sim::SimulatedCapture capture = sim::simulate(scene.dimmed(burst.light), settings);
+        for (const Limits& limits : {Limits{MergeMode::kVanto, 8.3, 0.85}, Limits{MergeMode::kPlexo, 8.5, 0.9},
+                                     Limits{MergeMode::kMfImpl, 7.5, 0.78}, Limits{MergeMode::kLumfa, 7.5, 0.78}}) {
+            SCOPED_TRACE(testing::Message() << name_of(limits.mode) << ", light " << burst.light << ", gain "
+                                            << burst.gain << ", shaken by " << burst.shake << " pixels");
             const EveryMerge::Merged merged = every_merge()(limits.mode, capture);
             ASSERT_EQ(merged.result, KEL_NYXE_OK);
             EXPECT_GT(merged.score.gain, limits.gain);
-            EXPECT_GT(merged.score.detail, limits.detail - burst.detail_less);
+            EXPECT_GT(merged.score.detail, limits.detail);
             EXPECT_LT(merged.score.worse, 0.005);
         }
     }
