@@ -1,5 +1,6 @@
 #include "plexo/driver.h"
 
+#include <utility>
 #include <vector>
 
 #include "plexo/stages.h"
@@ -53,6 +54,20 @@ void demosaic(OclMfState& state) {
         OclDemosaicAHD(state);
 }
 
+// What the search and the motion test see of a frame.
+void look_at(OclMfState& state, const HostFrame& frame, const OclMem& lum, OclMem& small) {
+    const plexo_tuning& param = state.param;
+    if (frame.fd > 0) {
+        state.input = OclMem::over_host(state.env, frame.samples, frame.fd, param.rows, param.cols, Elem::kI16);
+    } else {
+        ensure_size(state.env, state.input, param.rows, param.cols, Elem::kI16);
+        state.input.OclMemWrite(state.env, frame.samples, sizeof(std::uint16_t) * param.cols);
+    }
+    Luminary_kernel_ocl(state, lum);
+    OclCalGrayImg(state, lum);
+    OclSmallGray(state, small);
+}
+
 } // namespace
 
 void OclMfInit(OclMfState& state, void* output, int fd) {
@@ -63,36 +78,47 @@ void OclMfInit(OclMfState& state, void* output, int fd) {
     lens_shade_kernel_ocl(state);
 }
 
-void OclMfProcessFrame(OclMfState& state, void* frame, int fd, bool isRef, const std::function<void()>& pause) {
-    const plexo_tuning& param = state.param;
-    state.isRef = isRef;
-    state.input = OclMem::over_host(state.env, frame, fd, param.rows, param.cols, Elem::kI16);
-    if (!state.input.over_host_memory()) state.input.OclMemWrite(state.env, frame, sizeof(std::uint16_t) * param.cols);
-
+void OclMfStart(OclMfState& state, const HostFrame& reference, const std::function<void()>& pause) {
     const auto rest = [&] {
         if (!pause) return;
         state.env.finish();
         pause();
     };
-
-    Luminary_kernel_ocl(state);
+    state.isRef = true;
+    state.camera.reset();
+    state.noise_measured = false;
+    look_at(state, reference, state.lumRef, state.pyrRef[plexo_tuning::finestLevel]);
     OclFlowPrepare(state);
     rest();
     demosaic(state);
     rest();
     Ocl_BGR2YUV(state);
     rest();
+}
+
+void OclMfMergeFrame(OclMfState& state, const HostFrame* next) {
+    const bool isRef = state.isRef;
+    const cv::Mat small_gray = state.small_gray;
+    if (next != nullptr) {
+        state.isRef = false;
+        look_at(state, *next, state.lumNext, state.smallNext);
+    }
     if (isRef) {
         expect_noise(state, 1);
-        state.noise_measured = false;
         start_accumulator(state);
-        if (!state.small_gray.empty()) state.camera.emplace(state.small_gray); // while the GPU is busy
     } else {
         OclDenseFlow(state);
         warp_diff_kernel_ocl(state);
     }
-    state.env.finish();
-    state.input = {};
+    if (next == nullptr) return;
+
+    std::swap(state.lumCur, state.lumNext);
+    std::swap(state.pyrCur[plexo_tuning::finestLevel], state.smallNext);
+    demosaic(state);
+    Ocl_BGR2YUV(state);
+    if (state.small_gray.empty()) return;
+    if (isRef) state.camera.emplace(small_gray);
+    state.motion = state.camera->find(state.small_gray);
 }
 
 void OclNormalize(OclMfState& state, void* output) {

@@ -30,24 +30,21 @@ struct Level {
 // its own, a GPU several together.
 WorkSize lines(const OclEnv& env, int wanted) { return {env.device().vendor == ocl::Vendor::kPocl ? 1 : wanted, 1}; }
 
-const OclMem& resize_to_level(OclMfState& state, const OclMem& gray, std::array<OclMem, kMaxLevels>& pyramid,
-                              int level) {
-    const OclMem& finer = level == kFinest ? gray : pyramid[level - 1];
+void resize_to_level(OclMfState& state, const OclMem& finer, OclMem& image, int level) {
     const int shift = level == kFinest ? kFinest : 1;
-    ensure_size(state.env, pyramid[level], finer.rows >> shift, finer.cols >> shift, Elem::kU8);
+    ensure_size(state.env, image, finer.rows >> shift, finer.cols >> shift, Elem::kU8);
     // Sizes stay the same as long as these images live, and so do the tables.
     if (!state.areaOfs[level])
-        OclAreaResizeTables(state.env, finer, pyramid[level], state.areaOfs[level], state.areaMap[level],
+        OclAreaResizeTables(state.env, finer, image, state.areaOfs[level], state.areaMap[level],
                             state.areaAlpha[level]);
-    OclResizeAREA(state.env, finer, pyramid[level],
-                  {state.areaOfs[level], state.areaMap[level], state.areaAlpha[level]});
-    return pyramid[level];
+    OclResizeAREA(state.env, finer, image, {state.areaOfs[level], state.areaMap[level], state.areaAlpha[level]});
 }
 
 void OclBuildRefPyramid(OclMfState& state) {
     OclEnv& env = state.env;
     for (int level = kFinest; level <= state.param.levels; ++level) {
-        const OclMem& image = resize_to_level(state, state.grayRef, state.pyrRef, level);
+        const OclMem& image = state.pyrRef[level];
+        if (level > kFinest) resize_to_level(state, state.pyrRef[level - 1], state.pyrRef[level], level);
         ensure_size(env, state.gradX[level], image.rows, image.cols, Elem::kI16);
         ensure_size(env, state.gradY[level], image.rows, image.cols, Elem::kI16);
         ensure_size(env, state.flowLevel[level], image.rows, 2 * image.cols, Elem::kF32);
@@ -62,7 +59,8 @@ void OclBuildRefPyramid(OclMfState& state) {
 
 void OclBuildCurPyramid(OclMfState& state) {
     for (int level = kFinest; level <= state.param.levels; ++level) {
-        const OclMem& image = resize_to_level(state, state.grayCur, state.pyrCur, level);
+        const OclMem& image = state.pyrCur[level];
+        if (level > kFinest) resize_to_level(state, state.pyrCur[level - 1], state.pyrCur[level], level);
         const int border = plexo_tuning::patches(level).border_size;
         ensure_size(state.env, state.pyrCurBorder[level], image.rows + 2 * border, image.cols + 2 * border, Elem::kU8);
         OclCopyMakerBorder(state.env, image, state.pyrCurBorder[level], border);
@@ -151,12 +149,11 @@ void OclDensification(OclMfState& state, const Level& level) {
                      U.pitch, patch.patch_size, patch.patch_stride, patch.patch_size_half, patch.border_size);
 }
 
-// The GPU works on the search while the CPU finds the camera's motion.
 void OclFollowCamera(OclMfState& state, const Level& level) {
-    const std::optional<Homography> motion = state.camera->find(state.small_gray);
-    if (!motion) return;
+    if (!state.motion) return;
+    const Homography& motion = *state.motion;
     cl_float8 camera;
-    for (std::size_t i = 0; i < 8; ++i) camera.s[i] = static_cast<float>((*motion)[i] / (*motion)[8]);
+    for (std::size_t i = 0; i < 8; ++i) camera.s[i] = static_cast<float>(motion[i] / motion[8]);
     const OclMem& frame = state.pyrCurBorder[level.index];
     const PatchGeometry& patch = level.patch;
     state.env.launch("Knl_follow_camera", "OclFollowCamera", {level.ws, level.hs}, {16, 1}, state.pyrRef[level.index],
@@ -174,18 +171,17 @@ void OclPatchTrust(OclMfState& state, const Level& level) {
 
 } // namespace
 
-void OclFlowPrepare(OclMfState& state) {
+void OclSmallGray(OclMfState& state, OclMem& small) {
     state.small_gray.release();
     if (state.param.levels < kFinest) return;
-    OclCalGrayImg(state);
-    if (state.isRef)
-        OclBuildRefPyramid(state);
-    else
-        OclBuildCurPyramid(state);
-    const OclMem& small = (state.isRef ? state.pyrRef : state.pyrCur)[kFinest];
+    resize_to_level(state, state.gray, small, kFinest);
     state.small_gray = cv::Mat(small.rows, small.cols, CV_8UC1, cv::Scalar(0));
     small.OclMemRead(state.env, state.small_gray.data, state.small_gray.step);
-    if (!state.isRef) return;
+}
+
+void OclFlowPrepare(OclMfState& state) {
+    if (state.param.levels < kFinest) return;
+    OclBuildRefPyramid(state);
     for (int level = kFinest; level <= state.param.levels; ++level)
         if (!plexo_tuning::patches(level).searchMode) OclprecomputeStructureTensor(state, Level(state, level));
 }
@@ -195,6 +191,7 @@ void OclDenseFlow(OclMfState& state) {
         OclSetZero(state.env, state.flow);
         return;
     }
+    OclBuildCurPyramid(state);
     OclSetZero(state.env, state.flowLevel[state.param.levels]);
     for (int l = state.param.levels; l >= kFinest; --l) {
         const Level level(state, l);
@@ -209,10 +206,8 @@ void OclDenseFlow(OclMfState& state) {
         OclDensification(state, level);
         if (l > kFinest) OclResizeRescale_32fc2(state.env, state.flowLevel[l], state.flowLevel[l - 1], 2);
     }
-    const OclMem& flow = state.flow;
-    const OclMem scratch = state.planeB[0].viewed_as(state.env, flow.rows, flow.cols, flow.elemCode);
-    OclResizeRescale_32fc2(state.env, state.flowLevel[kFinest], scratch, 1 << kFinest);
-    OclBoxC2(state.env, flow, scratch);
+    static_assert(kFinest == 1, "the flow is twice as large");
+    OclBoxC2(state.env, state.flow, state.flowLevel[kFinest], 2);
 }
 
 } // namespace nyxe::plexo

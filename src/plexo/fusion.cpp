@@ -89,14 +89,14 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     const WorkSize size = {quarters(lum.cols), lum.rows};
     env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", size, {32, 1}, state.diff, lum.pitch, state.boxSum,
                lum.pitch, lum.cols, lum.rows);
-    // From here on the luminance is gone: the weights take its place.
+    const OclMem& weight = lum; // from here on the luminance is gone
     // Patches belong to a smaller image. Frames that are too small for a search have none.
     constexpr int kFinest = plexo_tuning::finestLevel;
     constexpr PatchGeometry kPatches = plexo_tuning::patches(kFinest);
     const bool searched = state.param.levels >= kFinest;
     const OclMem& trust = searched ? state.patchCost : state.noiseRef;
     env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", size, {128, 4}, state.boxSum, state.noiseRef, lum.pitch,
-               state.weight, lum.pitch, lum.cols, lum.rows, trust, searched ? trust.cols : 0, trust.rows,
+               weight, lum.pitch, lum.cols, lum.rows, trust, searched ? trust.cols : 0, trust.rows,
                kPatches.patch_stride << kFinest, kPatches.patch_size_half << kFinest);
 
     constexpr int kFull = 1; // a vector of the flow stands for two pixels each way, and is half as long
@@ -105,7 +105,7 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     const int cols = accum.cols / 3;
     env.launch("Knl_Fusion_25", "Fusion_25_kernel_ocl", {cols / 2, accum.rows / 2}, {64, 8}, luma, luma.pitch,
                state.chromaUV, state.chromaUV.pitch, luma.cols, luma.rows, flow, flow.pitch, last_row, last_column,
-               kFull, 2.0f, state.yuvRef, accum.pitch, state.weight, lum.pitch, accum, accum.pitch, cols, accum.rows,
+               kFull, 2.0f, state.yuvRef, accum.pitch, weight, lum.pitch, accum, accum.pitch, cols, accum.rows,
                1.0f / static_cast<float>(++state.merged));
 }
 

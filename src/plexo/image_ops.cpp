@@ -96,10 +96,10 @@ void OclResizeRescale_32fc2(OclEnv& env, const OclMem& from, const OclMem& to, f
                ratio(from.rows, to.rows), scale);
 }
 
-void OclBoxC2(OclEnv& env, const OclMem& to, const OclMem& from) {
-    constexpr int kFloatsEach = 8; // of a work item
-    env.launch("Knl_BoxC2", "OclBoxC2", {(to.cols + kFloatsEach - 1) / kFloatsEach, to.rows}, {64, 4}, from, to.cols,
-               to.rows, from.pitch, to, to.cols, to.rows, to.pitch);
+void OclBoxC2(OclEnv& env, const OclMem& to, const OclMem& from, float scale) {
+    constexpr int kFloatsEach = 8; // of a work item in each of two rows
+    env.launch("Knl_BoxC2", "OclBoxC2", {(to.cols + kFloatsEach - 1) / kFloatsEach, (to.rows + 1) / 2}, {64, 4}, from,
+               from.cols, from.rows, from.pitch, to, to.cols, to.rows, to.pitch, scale);
 }
 
 } // namespace nyxe::plexo

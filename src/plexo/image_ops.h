@@ -31,7 +31,7 @@ void OclResizeAREA(OclEnv& env, const OclMem& from, const OclMem& to, const Area
 // Bilinear, and the vectors multiplied by `scale`.
 void OclResizeRescale_32fc2(OclEnv& env, const OclMem& from, const OclMem& to, float scale);
 
-// The mean of 5 x 5 vectors.
-void OclBoxC2(OclEnv& env, const OclMem& to, const OclMem& from);
+// Twice as large, bilinear, then the mean of 5 x 5 vectors, and the vectors multiplied by `scale`.
+void OclBoxC2(OclEnv& env, const OclMem& to, const OclMem& from, float scale);
 
 } // namespace nyxe::plexo

@@ -8,11 +8,10 @@ constexpr float kLuminanceWhite = 2047;
 
 } // namespace
 
-void Luminary_kernel_ocl(OclMfState& state) {
+void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum) {
     constexpr const char* kName = "Luminary_kernel_ocl";
     constexpr WorkSize kLocal = {256, 1};
     constexpr float kScale = kLuminanceWhite / kFullRange;
-    const OclMem& lum = state.isRef ? state.lumRef : state.lumCur;
     const WorkSize cells = {lum.cols, lum.rows};
     const std::array<float, 4>& gain = state.param.posGain;
     const auto black = static_cast<float>(state.param.blackLevel);
@@ -24,15 +23,14 @@ void Luminary_kernel_ocl(OclMfState& state) {
                          lum.cols, lum.rows, gain[0], gain[1], gain[2], gain[3], kScale, black);
 }
 
-void OclCalGrayImg(OclMfState& state) {
+void OclCalGrayImg(OclMfState& state, const OclMem& lum) {
     // The BT.709 curve: a straight toe up to `kToe`, then kGain * light^kExponent + kOffset.
     constexpr float kGain = 1.099f;
     constexpr float kOffset = -0.099f;
     constexpr float kSlope = 4.5137744f;
     constexpr float kToe = 0.018f;
     constexpr float kExponent = 0.45f;
-    const OclMem& lum = state.isRef ? state.lumRef : state.lumCur;
-    const OclMem& gray = state.isRef ? state.grayRef : state.grayCur;
+    const OclMem& gray = state.gray;
     state.env.launch("Knl_CalGrayImg", "OclCalGrayImg", {gray.cols, gray.rows}, {32, 8}, lum, lum.cols, lum.rows,
                      lum.pitch, gray, gray.cols, gray.rows, gray.pitch, 1 / kLuminanceWhite, kGain, kOffset, kSlope,
                      kToe, kExponent);

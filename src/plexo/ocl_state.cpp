@@ -52,10 +52,9 @@ void OclMfAllocBuffers(OclMfState& state) {
 
     state.chromaUV = OclMem::OclMemCreate(env, H, 2 * W, Elem::kI16);
     state.lumCur = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kI16);
+    state.lumNext = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kI16);
     state.lumRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kI16);
-    state.weight = state.lumCur;
-    state.grayCur = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
-    state.grayRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
+    state.gray = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     state.noiseRef = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kF32);
     state.accum = OclMem::OclMemCreate(env, H, 3 * W, Elem::kU16); // last: its presence means that all are there
 }

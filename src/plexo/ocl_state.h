@@ -25,7 +25,7 @@ struct Images {
     OclMem input; // H x W i16: the frame being processed
 
     // Demosaiced planes, H x W i16. [1] exists for AHD only.
-    std::array<OclMem, 2> planeB; // [0] is also the memory of boxSum and diff, and scratch of the flow
+    std::array<OclMem, 2> planeB; // [0] is also the memory of boxSum and diff
     std::array<OclMem, 2> planeG; // [0] is also the memory of lumaY
     std::array<OclMem, 2> planeR; // [0] is also the memory of flow
 
@@ -39,15 +39,14 @@ struct Images {
     OclMem yuvRef;   // H x 3W i16: Y, U and V of the reference, in the output's memory where rows are as long there
 
     // Half resolution, H/2 x W/2.
-    OclMem lumCur;   // i16 luminance, 0..2047
+    OclMem lumCur;   // i16 luminance, 0..2047; in the end the frame's weights, 1024 = it counts in full
+    OclMem lumNext;  // i16
     OclMem lumRef;   // i16
-    OclMem grayCur;  // u8
-    OclMem grayRef;  // u8
+    OclMem gray;     // u8, of the frame that was taken in last
     OclMem flow;     // H/2 x 2(W/2) f32: where each pixel of the reference lies in the current frame, (x, y) offsets
     OclMem noiseRef; // f32: expected noise of the reference
     OclMem boxSum;   // i32, in planeB[0]
     OclMem diff;     // i32, in planeB[0] behind boxSum
-    OclMem weight;   // i16, written over lumCur: 1024 = the frame counts in full
 
     OclMem lscTable; // lscRows x 4 lscCols f32: four gains a grid point, by position in the filter cell
     OclMem lscMap;   // H/2 x 4(W/2) i16: four gains a filter cell, 1024 = 1.0
@@ -59,6 +58,7 @@ struct Images {
     std::array<OclMem, kMaxLevels> pyrRef, pyrCur, pyrCurBorder, gradX, gradY, flowLevel;
     std::array<OclMem, kMaxLevels> tensorXX, tensorYY, tensorXY, tensorX, tensorY;
     std::array<OclMem, kMaxLevels> areaOfs, areaMap, areaAlpha;
+    OclMem smallNext; // becomes the finest level of pyrCur
     std::array<OclMem, 5> tensorAux;
     OclMem patchFlow;
     OclMem patchCost; // after the search: how far each patch can be trusted, 0 to 1
@@ -69,9 +69,10 @@ struct OclMfState : Images {
 
     OclEnv& env;
     plexo_tuning param;                 // of this run
-    bool isRef = false;                 // the frame being processed is the reference
-    cv::Mat small_gray;                 // grayRef or grayCur at half the size, where the CPU can read it
+    bool isRef = false;                 // the frame that was taken in last is the reference
+    cv::Mat small_gray;                 // that frame in gray, where the processor can read it: half the size of `gray`
     std::optional<Registration> camera; // finds the camera's motion since the reference
+    std::optional<Homography> motion;   // and that is it, for the frame that was taken in last
     int merged = 0;                     // frames in the accumulator
     bool noise_measured = false;        // noiseRef stands for the noise of this burst, not of the sensor's model
 

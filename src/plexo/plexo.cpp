@@ -1,9 +1,11 @@
 #include "plexo/plexo.h"
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <memory>
 #include <new>
+#include <vector>
 
 #include "android/android_system.h"
 #include "base/legal_notice.h"
@@ -74,18 +76,23 @@ private:
 };
 
 void plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
-    const auto merge = [&](int index, const std::function<void()>& pause = {}) {
-        const StepTimer timer(param, "ocl");
-        plexo::OclMfProcessFrame(state, param.inputImages[index].planes[0], param.fds[index], index == param.refIndex,
-                                 pause);
-    };
-    // The reference takes as long as several frames after it: most memory is used for the first time.
+    std::vector<plexo::HostFrame> frames;
+    for (int i = 0; i < param.frameCount; ++i) frames.push_back({param.inputImages[i].planes[0], param.fds[i]});
+    std::rotate(frames.begin(), frames.begin() + param.refIndex, frames.begin() + param.refIndex + 1);
+
     bool cancelled = false;
-    merge(param.refIndex, [&] { cancelled = cancelled || plexo_is_cancelled(param); });
-    for (int i = 0; i < param.frameCount && !state.env.failed(); ++i) {
-        if (i == param.refIndex) continue;
-        if (cancelled || plexo_is_cancelled(param)) break;
-        merge(i);
+    const auto ask = [&] { cancelled = cancelled || plexo_is_cancelled(param); };
+    {
+        // This takes as long as several frames after it: most memory is used for the first time.
+        const StepTimer timer(param, "ocl");
+        plexo::OclMfStart(state, frames[0], ask);
+    }
+    for (std::size_t i = 0; i < frames.size() && !state.env.failed(); ++i) {
+        if (i > 0) ask();
+        if (i > 0 && cancelled) break;
+        const StepTimer timer(param, "ocl");
+        const bool more = i + 1 < frames.size() && !cancelled;
+        plexo::OclMfMergeFrame(state, more ? &frames[i + 1] : nullptr);
     }
 }
 

@@ -6,8 +6,8 @@
 
 namespace nyxe::plexo {
 
-// Normalised samples back into `input` (14 bits, black at 0) and the half-resolution luminance, lumRef or lumCur.
-void Luminary_kernel_ocl(OclMfState& state);
+// Normalised samples back into `input` (14 bits, black at 0) and the half-resolution luminance to `lum`.
+void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum);
 
 // `input` to planeB[0], planeG[0] and planeR[0].
 void OclDemosaicPPG(OclMfState& state);
@@ -16,13 +16,18 @@ void OclDemosaicAHD(OclMfState& state);
 // The planes to yuvRef, or to lumaY and chromaUV.
 void Ocl_BGR2YUV(OclMfState& state);
 
-// lumRef or lumCur to grayRef or grayCur.
-void OclCalGrayImg(OclMfState& state);
+// `lum` to `gray`.
+void OclCalGrayImg(OclMfState& state, const OclMem& lum);
 
-// Gray image and pyramid, and the structure tensors of the reference. The small gray image is there when it returns.
+// `gray` to `small`, half its size, and to small_gray, which is there when it returns. Frames that are too small for a
+// search have none.
+void OclSmallGray(OclMfState& state, OclMem& small);
+
+// The rest of the reference's pyramid and what the search must know of it.
 void OclFlowPrepare(OclMfState& state);
 
-// Both pyramids to `flow`; zero where the frame is too small for a search.
+// The rest of the current frame's pyramid, and from both pyramids and the camera's motion to `flow`; zero where the
+// frame is too small for a search.
 void OclDenseFlow(OclMfState& state);
 
 // From lumRef to noiseRef: how much noise alone makes two frames differ, `scale` times the sensor's noise model.

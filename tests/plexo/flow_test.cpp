@@ -91,11 +91,13 @@ TEST_P(Flow, FollowsTexture) {
     param.inputImages[0] = capture.descriptor(0);
     ASSERT_TRUE(plexo_set_tuning(state.param, param));
     OclMfInit(state, nullptr, 0);
-    for (int frame = 0; frame < 2; ++frame)
-        OclMfProcessFrame(state, capture.frames[frame].samples.data(), 0, frame == 0);
+    OclMfStart(state, {capture.frames[0].samples.data(), 0});
+    const cv::Mat reference = read(*env, state.gray, CV_8UC1);
+    const HostFrame second = {capture.frames[1].samples.data(), 0};
+    OclMfMergeFrame(state, &second);
+    const cv::Mat other = read(*env, state.gray, CV_8UC1);
+    OclMfMergeFrame(state, nullptr);
     const cv::Mat found = read(*env, state.flow, CV_32FC2);
-    const cv::Mat reference = read(*env, state.grayRef, CV_8UC1);
-    const cv::Mat other = read(*env, state.grayCur, CV_8UC1);
     ASSERT_EQ(env->status(), CL_SUCCESS);
 
     const cv::Mat truth = true_flow(capture, found.size());

@@ -88,10 +88,14 @@ TEST_F(ImageOps, AgreeOnVectorFields) {
     EXPECT_LT(difference(found, large * 2), 1e-3);
 
     cv::Mat smooth;
-    cv::blur(field, smooth, {5, 5}, {-1, -1}, cv::BORDER_REPLICATE);
-    const OclMem found_smooth = like(smooth);
-    OclBoxC2(*env, found_smooth, source);
-    EXPECT_LT(difference(found_smooth, smooth), 1e-4);
+    cv::resize(field, smooth, {}, 2, 2, cv::INTER_LINEAR);
+    cv::blur(smooth, smooth, {5, 5}, {-1, -1}, cv::BORDER_REPLICATE);
+    for (const int odd : {0, 1}) {
+        const cv::Mat expected = 2 * smooth(cv::Rect(0, 0, smooth.cols - odd, smooth.rows - odd));
+        const OclMem found_smooth = like(expected);
+        OclBoxC2(*env, found_smooth, source, 2);
+        EXPECT_LT(difference(found_smooth, expected), 1e-4);
+    }
 
     OclSetZero(*env, source);
     EXPECT_EQ(difference(source, cv::Mat::zeros(field.size(), field.type())), 0);

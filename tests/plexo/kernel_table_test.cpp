@@ -61,7 +61,7 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_CopyMakeBorder", "uchar* int 3 uchar* int 4"},
     {"Knl_spatialGradient", "uchar* int 3 short* int short* int"},
     {"Knl_ResizeLN", "uchar* int 4 uchar* int 4 float 3"},
-    {"Knl_BoxC2", "float* int 3 float* int 3"},
+    {"Knl_BoxC2", "float* int 3 float* int 3 float"},
     {"Knl_precomputeStructureTensor_hor", "short* 2 int 4 float* 5 int 4"},
     {"Knl_precomputeStructureTensor_ver", "float* 5 int 4 float* 5 int 4"},
     {"Knl_patch_inverse_search_fwd_1", "float2* uchar* 2 int 7 float2* int 4"},

@@ -93,43 +93,36 @@ kernel void Knl_ResizeLN(global const uchar* srcptr, int src_step, int src_offse
     ((global float2*)(dstptr + dst_offset + y * dst_step))[x] = mix(upper, lower, from_y - top) * scale;
 }
 
-// The sum of the five rows around `y` at one point of a field of two floats, outermost points repeated.
-float2 column_sum(global const float* field, int x, int y, int width, int height, int pitch) {
-    float2 sum = 0.0f;
-    for (int row = y - 2; row <= y + 2; ++row)
-        sum += vload2(clamp(x, 0, width - 1), field + clamp(row, 0, height - 1) * pitch);
-    return sum;
+// Eight points of a row of a field of two floats from `x` on, its outermost points repeated.
+float16 field_row(global const float* row, int x, int width) {
+    if (x >= 0 && x + 8 <= width) return vload16(0, row + 2 * x);
+    float2 points[8];
+    for (int i = 0; i < 8; ++i) points[i] = vload2(clamp(x + i, 0, width - 1), row);
+    return (float16)(points[0], points[1], points[2], points[3], points[4], points[5], points[6], points[7]);
 }
 
-// The mean of 5 x 5 points of a field of two floats, four points a work item. Widths count floats.
-kernel void Knl_BoxC2(global const float* pSrc, int src_width, int src_height, int src_pitch, global float* pDst,
-                      int dst_width, int dst_height, int dst_pitch) {
-    const int x = get_global_id(0) * 4;
-    const int y = get_global_id(1);
-    const int width = dst_width / 2;
-    if (x >= width || y >= dst_height) return;
+// Of the points x - 2 to x + 5: the means at the four points that lie around x and x + 1 in a field twice as fine.
+float8 finer_means(float16 p) {
+    const float4 before = p.s0123, left = p.s2345, here = p.s4567, right = p.s6789, after = p.s89ab;
+    const float4 first = 0.25f * before + 1.75f * left + 2.0f * here + right;
+    const float4 second = left + 2.0f * here + 1.75f * right + 0.25f * after;
+    return (float8)(first.lo, second.lo, first.hi, second.hi);
+}
 
-    float16 columns = 0.0f; // the points x - 2 to x + 5
-    if (x >= 2 && x + 6 <= width) {
-        for (int row = y - 2; row <= y + 2; ++row)
-            columns += vload16(0, pSrc + clamp(row, 0, src_height - 1) * src_pitch + 2 * (x - 2));
-    } else {
-        columns.s01 = column_sum(pSrc, x - 2, y, width, src_height, src_pitch);
-        columns.s23 = column_sum(pSrc, x - 1, y, width, src_height, src_pitch);
-        columns.s45 = column_sum(pSrc, x, y, width, src_height, src_pitch);
-        columns.s67 = column_sum(pSrc, x + 1, y, width, src_height, src_pitch);
-        columns.s89 = column_sum(pSrc, x + 2, y, width, src_height, src_pitch);
-        columns.sab = column_sum(pSrc, x + 3, y, width, src_height, src_pitch);
-        columns.scd = column_sum(pSrc, x + 4, y, width, src_height, src_pitch);
-        columns.sef = column_sum(pSrc, x + 5, y, width, src_height, src_pitch);
-    }
-    const float8 mean = (columns.s01234567 + columns.s23456789 + columns.s456789ab + columns.s6789abcd +
-                         columns.s89abcdef) * (1.0f / 25.0f);
-    global float* out = pDst + y * dst_pitch + 2 * x;
-    if (x + 4 <= width) {
-        vstore8(mean, 0, out);
-    } else { // two floats are left over at most widths, and rows are padded to four
-        vstore4(mean.lo, 0, out);
-        if (x + 2 < width) vstore2(mean.s45, 2, out);
-    }
+// Makes a field of two floats twice as fine, bilinear, and takes the mean of 5 x 5 points there: in each direction that
+// comes to the same weights of four points. Four points of two rows a work item. Widths count floats.
+kernel void Knl_BoxC2(global const float* pSrc, int src_width, int src_height, int src_pitch, global float* pDst,
+                      int dst_width, int dst_height, int dst_pitch, float scale) {
+    const int x = get_global_id(0) * 2;
+    const int y = get_global_id(1);
+    if (4 * x >= dst_width || 2 * y >= dst_height) return;
+
+    float16 rows[5];
+    for (int i = 0; i < 5; ++i)
+        rows[i] = field_row(pSrc + clamp(y + i - 2, 0, src_height - 1) * src_pitch, x - 2, src_width / 2);
+    const float16 upper = 0.25f * rows[0] + 1.75f * rows[1] + 2.0f * rows[2] + rows[3];
+    const float16 lower = rows[1] + 2.0f * rows[2] + 1.75f * rows[3] + 0.25f * rows[4];
+    global float* out = pDst + 2 * y * dst_pitch + 4 * x;
+    vstore8(finer_means(upper) * (scale / 25.0f), 0, out); // rows end with room for four points
+    if (2 * y + 1 < dst_height) vstore8(finer_means(lower) * (scale / 25.0f), 0, out + dst_pitch);
 }
