@@ -1,5 +1,7 @@
 // The motion of a frame against the reference: image pyramids and, from the coarsest level to the finest, a patch
 // search that starts where the level before ended.
+#include <algorithm>
+
 #include "plexo/image_ops.h"
 #include "plexo/stages.h"
 
@@ -144,9 +146,10 @@ void OclPatchInverseSearch0(OclMfState& state, const Level& level) {
 void OclDensification(OclMfState& state, const Level& level) {
     const PatchGeometry& patch = level.patch;
     const OclMem& U = state.flowLevel[level.index];
-    state.env.launch("Knl_densification", "OclDensification", {level.w, level.h}, {32, 8}, state.patchFlow,
-                     state.pyrRef[level.index], state.pyrCur[level.index], level.w, level.h, level.p, level.ws, U,
-                     U.pitch, patch.patch_size, patch.patch_stride, patch.patch_size_half, patch.border_size);
+    const OclMem& frame = state.pyrCurBorder[level.index];
+    state.env.launch("Knl_densification", "OclDensification", {std::max(level.ws - 1, 1), level.h}, {32, 8},
+                     state.patchFlow, state.pyrRef[level.index], frame, level.w, level.h, level.p, level.ws, U, U.pitch,
+                     patch.patch_size, patch.patch_stride, patch.patch_size_half, patch.border_size, frame.pitch);
 }
 
 void OclFollowCamera(OclMfState& state, const Level& level) {

@@ -74,7 +74,7 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_patch_inverse_search_bwd0_1", "uchar* 2 int 5 float2* float* int 6"},
     {"Knl_follow_camera", "uchar* 2 int 5 float2* int 4 float8"},
     {"Knl_patch_trust", "uchar* 2 int 5 float2* float* int 4"},
-    {"Knl_densification", "float2* uchar* 2 int 4 float2* int 5"},
+    {"Knl_densification", "float2* uchar* 2 int 4 float2* int 6"},
     {"Knl_Box0_7x7_step1", "short* int int* int 3"},
     {"Knl_Box0_7x7_step2", "int* int float* int 3 float 2"},
     {"Knl_warp_diff", "short* int 3 float* int 4 float short* int* int 3"},
