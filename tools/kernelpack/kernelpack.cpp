@@ -40,11 +40,17 @@ struct Job {
     nyxe::ocl::TensorForm form;
 };
 
-std::vector<Job> jobs_below(const fs::path& root, const nyxe::ocl::Device& device) {
+// Empty when the folder is missing.
+std::vector<fs::path> sources_below(const fs::path& root) {
     std::vector<fs::path> sources;
-    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root))
+    std::error_code missing;
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root, missing))
         if (entry.path().extension() == ".cl") sources.push_back(entry.path());
     std::sort(sources.begin(), sources.end());
+    return sources;
+}
+
+std::vector<Job> jobs_for(const std::vector<fs::path>& sources, const nyxe::ocl::Device& device) {
     std::vector<Job> jobs;
     for (const fs::path& source : sources) {
         if (!fs::exists(source.parent_path() / "tensor.clh")) {
@@ -54,6 +60,12 @@ std::vector<Job> jobs_below(const fs::path& root, const nyxe::ocl::Device& devic
         for (const nyxe::ocl::TensorForm& form : nyxe::ocl::tensor_forms(device)) jobs.push_back({source, form});
     }
     return jobs;
+}
+
+bool write(const std::string& pack, const nyxe::ocl::Device& device, const std::vector<PackedProgram>& programs) {
+    if (nyxe::ocl::KernelPack::write(pack, device, programs)) return true;
+    std::fprintf(stderr, "%s cannot be written.\n", pack.c_str());
+    return false;
 }
 
 class Compiler {
@@ -119,7 +131,7 @@ private:
 };
 
 // Every `step`th job from `first` on. Drivers compile one program after the other, so each share has a process.
-bool compile_share(const std::string& pack, const fs::path& sources, std::size_t first, std::size_t step) {
+bool compile_share(const std::string& pack, const std::vector<fs::path>& sources, std::size_t first, std::size_t step) {
     const auto api = nyxe::ocl::load_library();
     if (api == nullptr) return false;
     const nyxe::ocl::Device device = nyxe::ocl::choose_device(*api);
@@ -127,7 +139,7 @@ bool compile_share(const std::string& pack, const fs::path& sources, std::size_t
 
     Compiler compiler(*api, device);
     std::vector<PackedProgram> programs;
-    const std::vector<Job> jobs = jobs_below(sources, device);
+    const std::vector<Job> jobs = jobs_for(sources, device);
     for (std::size_t i = first; i < jobs.size(); i += step) {
         std::optional<PackedProgram> program = compiler.compile(jobs[i]);
         if (!program) {
@@ -136,7 +148,7 @@ bool compile_share(const std::string& pack, const fs::path& sources, std::size_t
         }
         programs.push_back(std::move(*program));
     }
-    return nyxe::ocl::KernelPack::write(pack, device, programs);
+    return write(pack, device, programs);
 }
 
 // Does the work in a process of its own.
@@ -159,7 +171,7 @@ bool has_device() {
     }));
 }
 
-bool compile_shares(const std::vector<std::string>& packs, const fs::path& sources) {
+bool compile_shares(const std::vector<std::string>& packs, const std::vector<fs::path>& sources) {
     std::vector<pid_t> workers;
     for (std::size_t i = 0; i < packs.size(); ++i)
         workers.push_back(start([&] { return compile_share(packs[i], sources, i, packs.size()); }));
@@ -179,7 +191,7 @@ bool join(const std::vector<std::string>& packs, const std::string& all) {
         programs.insert(programs.end(), part->programs().begin(), part->programs().end());
     }
     std::sort(programs.begin(), programs.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
-    return nyxe::ocl::KernelPack::write(all, device, programs);
+    return write(all, device, programs);
 }
 
 } // namespace
@@ -190,17 +202,18 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "Usage: %s PACK SOURCES [--optional]\n", argv[0]);
         return 2;
     }
+    const std::vector<fs::path> sources = sources_below(argv[2]);
+    if (sources.empty()) {
+        std::fprintf(stderr, "%s has no kernels.\n", argv[2]);
+        return 1;
+    }
     if (!has_device()) {
         std::fprintf(stderr, "There is no OpenCL device.\n");
-        return optional && nyxe::ocl::KernelPack::write(argv[1], {}, {}) ? 0 : 1;
+        return optional && write(argv[1], {}, {}) ? 0 : 1;
     }
     std::vector<std::string> shares(std::max(1u, std::thread::hardware_concurrency()));
     for (std::size_t i = 0; i < shares.size(); ++i) shares[i] = std::string(argv[1]) + "." + std::to_string(i);
-    bool complete = compile_shares(shares, argv[2]);
-    if (complete && !join(shares, argv[1])) {
-        std::fprintf(stderr, "%s cannot be written.\n", argv[1]);
-        complete = false;
-    }
+    const bool complete = compile_shares(shares, sources) && join(shares, argv[1]);
     for (const std::string& share : shares) fs::remove(share);
     return complete ? 0 : 1;
 }
