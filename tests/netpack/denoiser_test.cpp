@@ -78,7 +78,6 @@ std::vector<std::uint16_t> run_on_tensor_processor(std::vector<std::uint16_t> ti
 
 sim::Scene street() { return sim::street_scene(2 * kSide, 2 * kSide).dimmed(0.125f); }
 
-// In decibels, for values up to 1.
 // The middle of a tile: enough to judge by, and quick under the sanitizers.
 Array middle(const Array& tile) {
     constexpr std::int64_t kPart = kSide / 2;
@@ -91,6 +90,7 @@ Array middle(const Array& tile) {
     return part;
 }
 
+// In decibels, for values up to 1.
 double quality(const Array& picture, const Array& truth) {
     double sum = 0;
     for (std::size_t i = 0; i < truth.values.size(); ++i)

@@ -1,6 +1,9 @@
 // Graphs as training tools write them, beyond what ONNX's own tests of single operators show.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "netpack/net_file.h"
 #include "netpack/packer.h"
 #include "netrun/net_run.h"
 #include "netrun/quantise.h"
@@ -39,9 +42,11 @@ public:
         return *this;
     }
 
+    PackedNet pack() const { return tools::pack(Graph(proto_, constants_), {}); }
+
     // As a net of floats, or as one of bytes that was calibrated with this input.
     std::vector<double> run(const std::vector<double>& input, bool bytes = false) const {
-        PackedNet packed = pack(Graph(proto_, constants_), {});
+        PackedNet packed = pack();
         const Array array{packed.inputs[0].dims, TensorProto::FLOAT, input};
         if (bytes) {
             std::vector<Range> ranges;
@@ -88,6 +93,29 @@ TEST(Packer, RepeatsConstantsAlongEachOther) {
     EXPECT_EQ(model.run({0, 0, 0, 0, 0, 0}), (Numbers{11, 12, 13, 21, 22, 23}));
 }
 
+TEST(Packer, KnowsShapesAndTheirParts) {
+    const auto plus_shape = [](const char* of, const std::map<std::string, Dims>& part) {
+        Model model({2, 3}, {2, 3});
+        model.constant("weights", {{4}, 1, {7, 7, 7, 7}}).node("Shape", {of}, "shape", part);
+        model.node("Cast", {"shape"}, "number", {{"to", {TensorProto::FLOAT}}});
+        return model.node("Add", {"x", "number"}, "y").run(Numbers(6, 0))[0];
+    };
+    EXPECT_EQ(plus_shape("x", {{"start", {-1}}}), 3);
+    EXPECT_EQ(plus_shape("x", {{"end", {1}}}), 2);
+    EXPECT_EQ(plus_shape("weights", {}), 4);
+}
+
+TEST(Packer, RefusesPlacesThatCountThroughAnotherShape) {
+    const auto unpool = [](std::int64_t side) {
+        Model model({1, 1, 2, 2}, {1, 1, side, side});
+        model.constant("shape", integers({1, 1, double(side), double(side)})).node("Relu", {"x"}, "places");
+        model.node("MaxUnpool", {"x", "places", "shape"}, "y", {{"kernel_shape", {2, 2}}, {"strides", {2, 2}}});
+        return model.run({0, 1, 2, 3});
+    };
+    EXPECT_EQ(unpool(4)[3], 3);
+    EXPECT_THROW(unpool(5), std::runtime_error);
+}
+
 TEST(Packer, TakesSlopesForTheAxisThatTheyBelongTo) {
     const auto run = [](const Dims& slopes) {
         Model model({2, 2, 2}, {2, 2, 2});
@@ -110,6 +138,28 @@ TEST(Packer, RefusesBytesWithASign) {
     Model model({1, 2}, {1, 2}, TensorProto::INT8);
     model.constant("scale", {{}, 1, {1}}).constant("zero", {{}, TensorProto::INT8, {0}});
     EXPECT_THROW(model.node("QuantizeLinear", {"x", "scale", "zero"}, "y").run({-3.7, 300}), std::runtime_error);
+}
+
+TEST(NetFile, ComesBackAsItWasAndIsRefusedInPieces) {
+    const PackedNet packed = Model({2, 3}, {2, 3}).node("Relu", {"x"}, "y").pack();
+    const std::string file = testing::TempDir() + "/relu.net";
+    save(packed, file);
+    const PackedNet loaded = load(file);
+    NetRun net(loaded);
+    net.set_input(0, {{2, 3}, TensorProto::FLOAT, {-1, 0, 1, -2, 2, 3}});
+    net.run();
+    EXPECT_EQ(net.output(0).values, (Numbers{0, 0, 1, 0, 2, 3}));
+
+    PackedNet damaged = loaded;
+    damaged.inputs.push_back(damaged.inputs[0]);
+    EXPECT_THROW(NetRun{damaged}, std::runtime_error) << "a description of another net";
+    for (const std::size_t size : {std::size_t{0}, std::size_t{100}, loaded.model.image.size() - 1}) {
+        damaged = loaded;
+        damaged.model.image.resize(size);
+        damaged.model.image.shrink_to_fit();
+        EXPECT_THROW(NetRun{damaged}, std::runtime_error) << size;
+    }
+    for (const char* part : {"", ".weights", ".io"}) std::filesystem::remove(file + part);
 }
 
 } // namespace

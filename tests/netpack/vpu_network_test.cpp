@@ -2,10 +2,10 @@
 // than planned.
 #include "engine/vpu/vpu_net.h"
 
-#include <cmath>
 #include <fstream>
 
 #include "netpack/denoiser_exporter.h"
+#include "netpack/soft_light.h"
 #include "netrun/net_run.h"
 #include "quietnet/networks.h"
 
@@ -17,12 +17,6 @@ namespace {
 
 using engine::testing::VpuNet;
 using engine::testing::VpuTest;
-
-Array picture(std::int64_t channels, std::int64_t side) {
-    Array values{{1, channels, side, side}, onnx::TensorProto::FLOAT, {}};
-    for (int i = 0; i < channels * side * side; ++i) values.values.push_back(0.4 + 0.3 * std::sin(i * 0.37));
-    return values;
-}
 
 void compare(const onnx::ModelProto& model, const std::vector<Array>& pictures) {
     const PackedNet packed = pack(Graph(model, {}), {});

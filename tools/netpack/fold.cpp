@@ -75,7 +75,7 @@ bool compute(const onnx::NodeProto& node, const Inputs& in, Array& out) {
     const std::string& type = node.op_type();
     if (type == "Constant") return out = constant(node), true;
     if (in.empty()) return false;
-    if (type == "Shape" || type == "Identity") return out = *in[0], true;
+    if (type == "Identity") return out = *in[0], true;
     if (type == "Cast") {
         out = *in[0];
         out.type = static_cast<int>(integer(node, "to", out.type));

@@ -76,21 +76,33 @@ bool Graph::changes_nothing(const onnx::NodeProto& node) const {
     return !pads.empty() && std::all_of(pads.begin(), pads.end(), [](std::int64_t pad) { return pad == 0; });
 }
 
+// What a node Shape gives: all of its input's extents, or those from one axis up to another.
+std::optional<Array> Graph::shape_of(const onnx::NodeProto& node) const {
+    const std::string& name = node.input(0);
+    if (constant(name) == nullptr && ports_.count(name) == 0) return {};
+    const Dims& all = dims(name);
+    const auto place = [&](const char* axis, std::int64_t otherwise) {
+        const std::int64_t given = integer(node, axis, otherwise);
+        return std::clamp<std::int64_t>(given < 0 ? given + std::ssize(all) : given, 0, std::ssize(all));
+    };
+    const std::int64_t start = place("start", 0), end = std::max(start, place("end", std::ssize(all)));
+    return Array{{end - start}, onnx::TensorProto::INT64, {all.begin() + start, all.begin() + end}};
+}
+
 void Graph::fold() {
     std::vector<onnx::NodeProto> rest;
     std::map<std::string, std::string> same; // values of nodes that are gone, and where they are now
     for (onnx::NodeProto& node : nodes_) {
         for (std::string& name : *node.mutable_input())
             if (same.count(name) != 0) name = same[name];
-        std::vector<const Array*> inputs;
-        Array shape;
-        if (node.op_type() == "Shape" && ports_.count(node.input(0)) != 0) {
-            const Dims& dims = ports_.at(node.input(0)).dims;
-            shape = {{static_cast<std::int64_t>(dims.size())}, onnx::TensorProto::INT64, {dims.begin(), dims.end()}};
-            inputs.push_back(&shape);
-        } else {
-            for (const std::string& name : node.input()) inputs.push_back(name.empty() ? nullptr : constant(name));
+        if (node.op_type() == "Shape") {
+            if (std::optional<Array> shape = shape_of(node)) {
+                constants_[node.output(0)] = std::move(*shape);
+                continue;
+            }
         }
+        std::vector<const Array*> inputs;
+        for (const std::string& name : node.input()) inputs.push_back(name.empty() ? nullptr : constant(name));
         const bool known =
             std::none_of(inputs.begin(), inputs.end(), [](const Array* input) { return input == nullptr; });
         Array result;

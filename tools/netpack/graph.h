@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -38,6 +39,7 @@ public:
 private:
     void read_shapes(const onnx::GraphProto& graph);
     bool changes_nothing(const onnx::NodeProto& node) const;
+    std::optional<Array> shape_of(const onnx::NodeProto& node) const;
     void fold();
 
     std::int64_t opset_ = 0;

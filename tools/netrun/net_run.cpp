@@ -28,12 +28,21 @@ double fit(double value, int type) {
     return value;
 }
 
+// Files may be cut short, or belong to different nets.
+std::size_t workspace_size(const PackedNet& net) {
+    const std::vector<std::uint8_t>& image = net.model.image;
+    if (image.size() < qubo_get_context_size()) throw std::runtime_error("the model image has no header");
+    const auto& header = *reinterpret_cast<const KelN_Net*>(image.data());
+    if (header.inputs.count != net.inputs.size() || header.outputs.count != net.outputs.size())
+        throw std::runtime_error("the model image has other inputs and outputs than its description");
+    return header.workspace_size + std::size_t{15};
+}
+
 } // namespace
 
 NetRun::NetRun(const PackedNet& net)
-    : packed_(net), image_(net.model.image), weights_(net.model.weights),
-      workspace_(qubo_query_model(image_.data(), kWorkspaceSize) + std::size_t{15}), inputs_(net.inputs.size()),
-      outputs_(net.outputs.size()) {
+    : packed_(net), image_(net.model.image), weights_(net.model.weights), workspace_(workspace_size(net)),
+      inputs_(net.inputs.size()), outputs_(net.outputs.size()) {
     const auto size = [](const std::vector<std::uint8_t>& bytes) { return static_cast<std::uint32_t>(bytes.size()); };
     check(qubo_create_net(&net_, image_.data(), size(image_), weights_.data(), size(weights_), workspace_.data(),
                           size(workspace_), nullptr),

@@ -135,6 +135,12 @@ template <std::uint32_t method> void pool_plane(Node& node) {
 void unpool(Node& node) {
     const Dims &dims = node.dims(0), &out = node.output_dims();
     if (dims.size() != 4 || dims[0] * dims[1] != 1) node.refuse("its places must lie in a single plane");
+    const Window window = window_of(node);
+    const auto pooled = [](const Axis& axis, std::int64_t size) {
+        return (size - 1) * axis.stride + axis.kernel - axis.front - axis.back;
+    };
+    if (out[2] != pooled(window.height, dims[2]) || out[3] != pooled(window.width, dims[3]))
+        node.refuse("its places count through another shape than its output's");
     Layer layer = node.layer(Op::Unpooling, {node.input(0), node.input(1)});
     layer.parameters<KelN_UnpoolingLayer>().size[0] = static_cast<std::int32_t>(out[2]);
     layer.parameters<KelN_UnpoolingLayer>().size[1] = static_cast<std::int32_t>(out[3]);
