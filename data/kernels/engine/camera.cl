@@ -4,7 +4,8 @@
 // Two by two pixels share a pair; a work item makes LANES columns of two rows.
 kernel void kernel_nv21_to_rgb(Source in, Shape in_shape, Target out, Shape out_shape, ColourOrder order) {
     const int x = get_global_id(0) * LANES, batch = get_global_id(2);
-    const Lanes pairs = load(in, in_shape, x, get_global_id(1), 2 * batch + 1) - 128;
+    const int row = min((int)get_global_id(1), out_shape.height / 2 - 1); // the last of an odd number has no own pairs
+    const Lanes pairs = load(in, in_shape, x, row, 2 * batch + 1) - 128;
     Lanes first, second;
     first.even = first.odd = pairs.even;
     second.even = second.odd = pairs.odd;

@@ -31,13 +31,14 @@ const ocl::OclMem* upload(const OperatorCall& call, std::uint32_t place, const f
 
 std::uint32_t run_nv21_to_rgb(const OperatorCall& call) {
     const KelN_Tensor& out = call.output();
-    if (out.shape[kC] != 3 || call.input().shape[kC] != 2) return kNetInvalid;
+    if (out.shape[kC] != 3 || call.input().shape[kC] != 2 || out.shape[kH] < 2) return kNetInvalid;
     return launch(call, "nv21_to_rgb", row_pairs(call, out), 0, call.input(), out, order_of(call, call.input()));
 }
 
 std::uint32_t run_rgb_to_nv21(const OperatorCall& call) {
     const KelN_Tensor& in = call.input();
     if (in.shape[kC] != 3 || call.output().shape[kC] != 2) return kNetInvalid;
+    if (in.shape[kH] % 2 != 0) return KELN_FAIL(kNetUnsupported, "[ERROR] The height of the output should be even.");
     return launch(call, "rgb_to_nv21", row_pairs(call, in), 0, in, call.output(), order_of(call, call.output()));
 }
 

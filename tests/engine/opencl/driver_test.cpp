@@ -190,6 +190,13 @@ TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
     EXPECT_EQ(multiplied(6), kNetOk);
     EXPECT_EQ(multiplied(5), kNetInvalid);
 
+    // Two rows share their chroma: the last of an odd number would leave none.
+    TensorForm camera;
+    camera.layout = kNv21;
+    OneLayer picture(KelN_OpType::RGBToNV21, {camera});
+    picture.input(Values<float>({1, 3, 5, 20}, one));
+    EXPECT_EQ(picture.on(kRunnerOpenCl).run_code(), kNetUnsupported);
+
     // So many planes that their number begins anew at 1.
     LoadedNet net(small_net());
     ASSERT_EQ(net.create(), kNetOk);
