@@ -72,14 +72,15 @@ Memory& memory() {
     return instance;
 }
 
-// Memory that ends where a page begins which nobody may touch. It stays for the rest of the process.
+// Memory that ends where pages begin which nobody may touch. It stays for the rest of the process.
 void* guarded_memory(std::size_t size) {
     constexpr std::size_t kAlignment = 128;
+    constexpr std::size_t kGuard = 16 << 20; // kernels that go astray go by whole planes
     const auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
     const std::size_t used = (size + page - 1) / page * page;
     auto* const start = static_cast<char*>(
-        mmap(nullptr, used + page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
-    mprotect(start + used, page, PROT_NONE);
+        mmap(nullptr, used + kGuard, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
+    mprotect(start + used, kGuard, PROT_NONE);
     return start + (used - size) / kAlignment * kAlignment;
 }
 

@@ -1,5 +1,6 @@
 // Runs a layer on the GPU in all forms, tensors in buffers and in images, with 32 bits and with 16, and compares it
-// with the processor's result, or with a plain definition where the processor has none.
+// with the processor's result, or with a plain definition where the processor has none. A kernel that reads or writes far
+// behind its buffers ends the test.
 #pragma once
 
 #include <cmath>
@@ -8,6 +9,7 @@
 #include <ostream>
 
 #include "engine/one_layer.h"
+#include "opencl_probe/opencl_probe.h"
 
 namespace nyxe::engine::testing {
 
@@ -26,7 +28,10 @@ struct Case {
 };
 inline void PrintTo(const Case& one, std::ostream* out) { *out << one.name; }
 
-class GpuOperator : public ::testing::TestWithParam<Case> {};
+class GpuOperator : public ::testing::TestWithParam<Case> {
+protected:
+    void SetUp() override { opencl_probe::guard_buffers(true); }
+};
 
 TEST_P(GpuOperator, GivesTheExpectedResult) {
     const Case& one = GetParam();
