@@ -9,8 +9,6 @@
 namespace nyxe::engine::gpu {
 namespace {
 
-int number(std::uint32_t value) { return static_cast<int>(value); }
-
 template <class... Arguments>
 std::uint32_t move(const OperatorCall& call, const char* kernel, const Arguments&... more) {
     return launch(call, kernel, items(call, call.output()), 0, call.input(), call.output(), more...);

@@ -4,8 +4,6 @@
 namespace nyxe::engine::gpu {
 namespace {
 
-int number(std::uint32_t value) { return static_cast<int>(value); }
-
 // Borders other than zeros are made by a kernel of their own, around a copy of the input.
 struct Border {
     int mode;

@@ -5,8 +5,6 @@
 namespace nyxe::engine::gpu {
 namespace {
 
-int number(std::uint32_t value) { return static_cast<int>(value); }
-
 // Two rows of a picture share their chroma.
 ocl::WorkSize row_pairs(const OperatorCall& call, const KelN_Tensor& colours) {
     ocl::WorkSize size = items(call, colours, 2);
@@ -82,7 +80,7 @@ std::uint32_t run_prior_box(const OperatorCall& call) {
 std::uint32_t run_cost_volume(const OperatorCall& call) {
     if (!std::equal(call.input(0).shape, call.input(0).shape + 5, call.input(1).shape)) return kNetInvalid;
     return launch(call, "cost_volume", items(call, call.output()), 0, call.input(0), call.input(1), call.output(),
-                  std::clamp(gpu::number(call, 9), 1, number(call.output().shape[kW])));
+                  std::clamp(number(call, 9), 1, number(call.output().shape[kW])));
 }
 
 std::uint32_t run_gman(const OperatorCall& call) {

@@ -47,7 +47,8 @@ inline Constant bias(bool there) { return {there ? 1 : UINT32_MAX}; }
 inline std::uint32_t word(const LayerCall& call, std::uint32_t index) {
     return call.net.at<std::uint32_t>(call.offset + 4 * index);
 }
-inline int number(const LayerCall& call, std::uint32_t index) { return static_cast<int>(word(call, index)); }
+inline int number(std::uint64_t value) { return static_cast<int>(value); } // kernels count in it
+inline int number(const LayerCall& call, std::uint32_t index) { return number(word(call, index)); }
 inline float real(const LayerCall& call, std::uint32_t index) { return std::bit_cast<float>(word(call, index)); }
 
 // Memory that an operator keeps from one run to the next, by a number of its own; from kSharedPlaces on all layers have

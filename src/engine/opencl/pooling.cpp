@@ -4,8 +4,6 @@
 namespace nyxe::engine::gpu {
 namespace {
 
-int number(std::uint32_t value) { return static_cast<int>(value); }
-
 // A group of work items for each plane of the input that becomes one element.
 std::uint32_t reduce_planes(const OperatorCall& call, bool maximum, float factor) {
     const KelN_Tensor& in = call.input();

@@ -2,12 +2,6 @@
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine::gpu {
-namespace {
-
-int number(std::uint64_t value) { return static_cast<int>(value); }
-
-} // namespace
-
 std::uint32_t run_inner_product(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_InnerProductLayer>();
     const KelN_Tensor& in = call.input();

@@ -6,8 +6,6 @@
 namespace nyxe::engine::gpu {
 namespace {
 
-int number(std::uint32_t value) { return static_cast<int>(value); }
-
 // One work item for all channels of a place.
 ocl::WorkSize places(const OperatorCall& call) {
     ocl::WorkSize size = items(call, call.output());
@@ -87,7 +85,7 @@ std::uint32_t run_instance_norm(const OperatorCall& call) {
 }
 
 std::uint32_t run_group_norm(const OperatorCall& call) {
-    const int groups = gpu::number(call, 9);
+    const int groups = number(call, 9);
     if (groups < 1) return kNetInvalid;
     return normalise(call, number(call.input().shape[kC] * call.input().shape[kD]) / groups, real(call, 8),
                      call.constants() > 0, kNoActivation);
