@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
+#include <numeric>
 
 #include "base/parallel.h"
 
@@ -29,64 +29,57 @@ cv::Mat halved(const cv::Mat& image) {
     return half;
 }
 
+// One sum for each place in a run: they are added side by side.
+using Lanes = std::array<float, kRun>;
+
+double total(const Lanes& lanes) { return std::accumulate(lanes.begin(), lanes.end(), 0.0); }
+
 // Sums over pixels of the reference's slopes (x, y) and of what the reference shows more than the frame.
 struct Sums {
-    float xx = 0, xy = 0, yy = 0;
-    float x_more = 0, y_more = 0;
-    float x = 0, y = 0, more = 0, more_squared = 0;
+    int runs = 0;
+    Lanes xx = {}, xy = {}, yy = {};
+    Lanes x_more = {}, y_more = {};
+    Lanes x = {}, y = {}, more = {}, more_squared = {};
+
+    // One run of pixels: `rows` are the reference's rows above, at and below it; `upper` and `lower` the frame's rows
+    // between which it falls, by the parts `u` and `v`.
+    void add(const float* const rows[3], const float* upper, const float* lower, float u, float v) {
+        const float* a = rows[0];
+        const float* b = rows[1];
+        const float* c = rows[2];
+        ++runs;
+        for (std::size_t i = 0; i < kRun; ++i) {
+            const float left = a[i - 1] + 2 * b[i - 1] + c[i - 1], right = a[i + 1] + 2 * b[i + 1] + c[i + 1];
+            const float above = a[i - 1] + 2 * a[i] + a[i + 1], below = c[i - 1] + 2 * c[i] + c[i + 1];
+            const float top = upper[i] + (upper[i + 1] - upper[i]) * u;
+            const float bottom = lower[i] + (lower[i + 1] - lower[i]) * u;
+            const float slope_x = (right - left) / 8;
+            const float slope_y = (below - above) / 8;
+            const float difference = b[i] - (top + (bottom - top) * v);
+            xx[i] += slope_x * slope_x;
+            xy[i] += slope_x * slope_y;
+            yy[i] += slope_y * slope_y;
+            x_more[i] += slope_x * difference;
+            y_more[i] += slope_y * difference;
+            x[i] += slope_x;
+            y[i] += slope_y;
+            more[i] += difference;
+            more_squared[i] += difference * difference;
+        }
+    }
 };
 
-// One run of pixels: `rows` are the reference's rows above, at and below it; `upper` and `lower` the frame's rows
-// between which it falls, by the parts `u` and `v`.
-Sums compare_run(const float* const rows[3], const float* upper, const float* lower, float u, float v) {
-    const float* a = rows[0];
-    const float* b = rows[1];
-    const float* c = rows[2];
-    float xs[kRun], ys[kRun], more[kRun];
-    for (int i = 0; i < kRun; ++i) {
-        xs[i] = ((a[i + 1] - a[i - 1]) + 2 * (b[i + 1] - b[i - 1]) + (c[i + 1] - c[i - 1])) / 8;
-        ys[i] = ((c[i - 1] - a[i - 1]) + 2 * (c[i] - a[i]) + (c[i + 1] - a[i + 1])) / 8;
-        const float top = upper[i] + (upper[i + 1] - upper[i]) * u;
-        const float bottom = lower[i] + (lower[i + 1] - lower[i]) * u;
-        more[i] = b[i] - (top + (bottom - top) * v);
-    }
-    Sums sums;
-    for (int i = 0; i < kRun; ++i) {
-        sums.xx += xs[i] * xs[i];
-        sums.xy += xs[i] * ys[i];
-        sums.yy += ys[i] * ys[i];
-        sums.x_more += xs[i] * more[i];
-        sums.y_more += ys[i] * more[i];
-        sums.x += xs[i];
-        sums.y += ys[i];
-        sums.more += more[i];
-        sums.more_squared += more[i] * more[i];
-    }
-    return sums;
-}
-
 // Only differences within the tile count: a frame may be a little brighter than the reference.
-void set(PictureTile& tile, std::span<const Sums> runs) {
-    double x = 0, y = 0, more = 0, more_squared = 0;
-    for (const Sums& run : runs) {
-        tile.xx += run.xx;
-        tile.xy += run.xy;
-        tile.yy += run.yy;
-        tile.x_more += run.x_more;
-        tile.y_more += run.y_more;
-        x += run.x;
-        y += run.y;
-        more += run.more;
-        more_squared += run.more_squared;
-    }
-    const double count = tile.count = static_cast<double>(kRun * runs.size());
+void set(PictureTile& tile, const Sums& sums) {
+    const double count = tile.count = kRun * sums.runs;
     if (count == 0) return;
-    tile.xx -= x * x / count;
-    tile.xy -= x * y / count;
-    tile.yy -= y * y / count;
-    tile.x_more -= x * more / count;
-    tile.y_more -= y * more / count;
-    tile.misfit = (more_squared - more * more / count) / count;
+    const double x = total(sums.x), y = total(sums.y), more = total(sums.more);
+    tile.xx = total(sums.xx) - x * x / count;
+    tile.xy = total(sums.xy) - x * y / count;
+    tile.yy = total(sums.yy) - y * y / count;
+    tile.x_more = total(sums.x_more) - x * more / count;
+    tile.y_more = total(sums.y_more) - y * more / count;
+    tile.misfit = (total(sums.more_squared) - more * more / count) / count;
 }
 
 } // namespace
@@ -135,8 +128,7 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Motion&
     const int left = 1 + place.x * kPictureTile;
     const int top = 1 + place.y * kPictureTile;
     constexpr double kHalfRun = 0.5 * (kRun - 1);
-    std::array<Sums, kPictureTile * kPictureTile / kRun> runs;
-    std::size_t count = 0;
+    Sums sums;
     for (int y = top; y < top + kPictureTile; ++y)
         for (int x = left; x < left + kPictureTile; x += kRun) {
             const cv::Point2d run =
@@ -146,12 +138,13 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Motion&
             const int fy = static_cast<int>(run.y);
             const float* const around[3] = {image.ptr<float>(y - 1) + x, image.ptr<float>(y) + x,
                                             image.ptr<float>(y + 1) + x};
-            runs[count++] = compare_run(around, frame.ptr<float>(fy) + fx, frame.ptr<float>(fy + 1) + fx,
-                                        static_cast<float>(run.x - fx), static_cast<float>(run.y - fy));
+            sums.add(around, frame.ptr<float>(fy) + fx, frame.ptr<float>(fy + 1) + fx,
+                     static_cast<float>(run.x - fx), static_cast<float>(run.y - fy));
         }
     PictureTile tile;
     tile.centre = unit_place(middle);
-    if (2 * count >= runs.size()) set(tile, {runs.data(), count});
+    constexpr int kRuns = kPictureTile * kPictureTile / kRun;
+    if (2 * sums.runs >= kRuns) set(tile, sums);
     return tile;
 }
 
