@@ -57,9 +57,16 @@ kernel void Knl_ResizeAREA(global const uchar* src, int src_step, int src_offset
                            global uchar* dst, int dst_step, int dst_offset, int dst_rows, int dst_cols, float ifx,
                            float ify, global const int* ofs_tab, global const int* map_tab,
                            global const float* alpha_tab) {
-    const int x = get_global_id(0);
+    const size_t x = get_global_id(0); // as size_t, compilers see that neighbours lie beside each other
     const int y = get_global_id(1);
     if (x >= dst_cols || y >= dst_rows) return;
+
+    if (ifx == 2.0f && ify == 2.0f) { // as between most levels of a pyramid
+        global const uchar* above = src + src_offset + 2 * y * src_step + 2 * x;
+        global const uchar* below = above + src_step;
+        dst[dst_offset + y * dst_step + x] = (above[0] + above[1] + below[0] + below[1] + 2) >> 2;
+        return;
+    }
 
     global const int* row_ofs = ofs_tab + dst_cols + 1;
     global const int* row_map = map_tab + 2 * src_cols;
