@@ -12,12 +12,13 @@ void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum) {
     constexpr const char* kName = "Luminary_kernel_ocl";
     constexpr WorkSize kLocal = {256, 1};
     constexpr float kScale = kLuminanceWhite / kFullRange;
-    const WorkSize cells = {lum.cols, lum.rows};
+    const WorkSize cells = {(lum.cols + 3) / 4, lum.rows};
     const std::array<float, 4>& gain = state.param.posGain;
     const auto black = static_cast<float>(state.param.blackLevel);
     if (state.param.lscEnable)
         state.env.launch("Knl_Luminary", kName, cells, kLocal, state.input, state.input.pitch, state.lscMap,
-                         state.lscMap.pitch, lum, lum.pitch, gain[0], gain[1], gain[2], gain[3], kScale, black);
+                         state.lscMap.pitch, lum, lum.pitch, gain[0], gain[1], gain[2], gain[3], kScale, black,
+                         lum.cols);
     else
         state.env.launch("Knl_Luminary0", kName, cells, kLocal, state.input, state.input.pitch, lum, lum.pitch,
                          lum.cols, lum.rows, gain[0], gain[1], gain[2], gain[3], kScale, black);

@@ -20,7 +20,7 @@ using namespace nyxe;
 // Types with how often each follows the other: "short* 3 int" is three pointers and an int.
 const std::map<std::string, std::string> kArguments = {
     {"Knl_lenshade", "float* int short* int 3 float 2 int 2"},
-    {"Knl_Luminary", "short* int short* int short* int float 6"},
+    {"Knl_Luminary", "short* int short* int short* int float 6 int"},
     {"Knl_Luminary0", "short* int short* int 3 float 6"},
     {"Knl_Luminary1", "short* int short* int short* int float 6"},
     {"Knl_CalGrayImg", "ushort* int 3 uchar* int 3 float 6"},

@@ -90,16 +90,15 @@ kernel void Knl_warp_diff_colour(global const short* restrict uv, int uv_pitch, 
     global const short* found = uv + 2 * top * uv_pitch + 4 * left;
     global const short* own = yuv_ref + 2 * y * yuv_pitch + 6 * column + 1;
     const int found_row = 2 * step * uv_pitch, own_row = 2 * step * yuv_pitch;
-    int u = found[0] - own[0];
-    int v = found[1] - own[1];
+    int2 apart = convert_int2(vload2(0, found)) - convert_int2(vload2(0, own));
 #pragma unroll
     for (int corner = 0; corner < 4; ++corner) {
         const int right = (corner & 1) * 2 - 1, down = (corner & 2) - 1;
         const int from = down * found_row + right * 4 * step, to_own = down * own_row + right * 6 * step;
-        u += found[from] - own[to_own];
-        v += found[from + 1] - own[to_own + 1];
+        apart += convert_int2(vload2(0, found + from)) - convert_int2(vload2(0, own + to_own));
     }
-    const float squares = COLOUR_SHARE * ((float)u * u + (float)v * v);
+    const float2 colour = convert_float2(apart);
+    const float squares = COLOUR_SHARE * dot(colour, colour);
     global int* above = difference + y * pitch + column;
     global int* below = y + 1 < rows ? above + pitch : above;
     const int upper0 = above[0], upper1 = above[1], lower0 = below[0], lower1 = below[1];
