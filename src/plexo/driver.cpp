@@ -18,17 +18,6 @@ void OclMfUploadLscTable(OclMfState& state) {
     state.lscTable.OclMemWrite(state.env, table.data(), 4 * sizeof(float) * param.lscCols);
 }
 
-void lens_shade_kernel_ocl(OclMfState& state) {
-    const plexo_tuning& param = state.param;
-    const float xmul = static_cast<float>(param.lscCols - 1) / static_cast<float>(param.halfCols);
-    const float ymul = static_cast<float>(param.lscRows - 1) / static_cast<float>(param.halfRows);
-    constexpr int kNoBorder = 0;
-    ensure_size(state.env, state.lscMap, param.halfRows, 4 * param.halfCols, Elem::kI16);
-    state.env.launch("Knl_lenshade", "lens_shade_kernel_ocl", {param.halfCols, param.halfRows}, {256, 1},
-                     state.lscTable, state.lscTable.pitch, state.lscMap, state.lscMap.pitch, param.halfCols,
-                     param.halfRows, xmul, ymul, kNoBorder, kNoBorder);
-}
-
 // Until the picture is written its memory holds the reference.
 void make_output(OclMfState& state, void* output, int fd) {
     const int rows = state.param.rows;
@@ -73,9 +62,7 @@ void look_at(OclMfState& state, const HostFrame& frame, const OclMem& lum, OclMe
 void OclMfInit(OclMfState& state, void* output, int fd) {
     OclMfAllocBuffers(state);
     make_output(state, output, fd);
-    if (!state.param.lscEnable) return;
-    OclMfUploadLscTable(state);
-    lens_shade_kernel_ocl(state);
+    if (state.param.lscEnable) OclMfUploadLscTable(state);
 }
 
 void OclMfStart(OclMfState& state, const HostFrame& reference, const std::function<void()>& pause) {

@@ -6,6 +6,17 @@ namespace {
 
 constexpr float kLuminanceWhite = 2047;
 
+// Anew for each frame: later stages need the memory.
+void lens_shade_kernel_ocl(OclMfState& state) {
+    const plexo_tuning& param = state.param;
+    const float xmul = static_cast<float>(param.lscCols - 1) / static_cast<float>(param.halfCols);
+    const float ymul = static_cast<float>(param.lscRows - 1) / static_cast<float>(param.halfRows);
+    constexpr int kNoBorder = 0;
+    state.env.launch("Knl_lenshade", "lens_shade_kernel_ocl", {(param.halfCols + 7) / 8, param.halfRows}, {256, 1},
+                     state.lscTable, state.lscTable.pitch, state.lscMap, state.lscMap.pitch, param.halfCols,
+                     param.halfRows, xmul, ymul, kNoBorder, kNoBorder);
+}
+
 } // namespace
 
 void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum) {
@@ -15,13 +26,15 @@ void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum) {
     const WorkSize cells = {(lum.cols + 3) / 4, lum.rows};
     const std::array<float, 4>& gain = state.param.posGain;
     const auto black = static_cast<float>(state.param.blackLevel);
-    if (state.param.lscEnable)
+    if (state.param.lscEnable) {
+        lens_shade_kernel_ocl(state);
         state.env.launch("Knl_Luminary", kName, cells, kLocal, state.input, state.input.pitch, state.lscMap,
                          state.lscMap.pitch, lum, lum.pitch, gain[0], gain[1], gain[2], gain[3], kScale, black,
                          lum.cols);
-    else
+    } else {
         state.env.launch("Knl_Luminary0", kName, cells, kLocal, state.input, state.input.pitch, lum, lum.pitch,
                          lum.cols, lum.rows, gain[0], gain[1], gain[2], gain[3], kScale, black);
+    }
 }
 
 void OclCalGrayImg(OclMfState& state, const OclMem& lum) {

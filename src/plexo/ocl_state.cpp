@@ -48,6 +48,7 @@ void OclMfAllocBuffers(OclMfState& state) {
     state.planeR[0] = OclMem::OclMemCreate(env, H, W, Elem::kI16);
     state.lumaY = state.planeG[0];
     state.flow = state.planeR[0].viewed_as(env, H / 2, 2 * (W / 2), Elem::kF32);
+    state.lscMap = state.planeR[0].viewed_as(env, H / 2, 4 * (W / 2), Elem::kI16);
     if (state.param.demosaic != 0) make_ahd_planes(state, H, W);
 
     state.chromaUV = OclMem::OclMemCreate(env, H, 2 * W, Elem::kI16);

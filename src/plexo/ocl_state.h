@@ -27,7 +27,7 @@ struct Images {
     // Demosaiced planes, H x W i16. [1] exists for AHD only.
     std::array<OclMem, 2> planeB; // [0] is also the memory of boxSum and diff
     std::array<OclMem, 2> planeG; // [0] is also the memory of lumaY
-    std::array<OclMem, 2> planeR; // [0] is also the memory of flow
+    std::array<OclMem, 2> planeR; // [0] is also the memory of lscMap and flow
 
     // AHD only.
     std::array<OclMem, 2> lab;     // H x W pixels of 4 x i16, with an image
@@ -49,7 +49,7 @@ struct Images {
     OclMem diff;     // i32, in planeB[0] behind boxSum
 
     OclMem lscTable; // lscRows x 4 lscCols f32: four gains a grid point, by position in the filter cell
-    OclMem lscMap;   // H/2 x 4(W/2) i16: four gains a filter cell, 1024 = 1.0
+    OclMem lscMap;   // H/2 x 4(W/2) i16, in planeR[0]: four gains a filter cell, 1024 = 1.0
 
     OclMem accum;  // H x 3W u16: the mean of the frames so far, Y, U and V
     OclMem output; // H x 3W u16: B, G and R; of one run, as yuvRef is

@@ -4,25 +4,32 @@
 
 // The lens-shading gains of every 2 x 2 cell, interpolated from a grid that spans the frame from edge to edge. A grid
 // point holds one gain for each position of the cell; the map holds them in units of 1/1024. Weights and gains are cut
-// to steps as in the correction of frames that are not merged here, so that both are equally bright.
+// to steps as in the correction of frames that are not merged here, so that both are equally bright. A work item takes
+// eight cells of a row, which mostly lie between the same points.
 kernel void Knl_lenshade(global const float* table, int tablecols, global short* lscbuf, int lscbuf_step, int cols,
                          int rows, float xmul, float ymul, int border_x, int border_y) {
-    const int x = get_global_id(0);
+    const int first = get_global_id(0) * 8;
     const int y = get_global_id(1);
-    if (x >= cols || y >= rows) return;
+    if (y >= rows) return;
 
-    const float column = fmax((x - border_x + 0.5f) * xmul, 0.0f);
     const float row = fmax((y - border_y + 0.5f) * ymul, 0.0f);
-    const int left = column;
     const int top = row;
-    const float part_x = 1.0f - (int)((left + 1 - column) * 256.0f) * (1.0f / 256.0f);
     const float part_y = 1.0f - (int)((top + 1 - row) * 256.0f) * (1.0f / 256.0f);
-    global const float* above = table + top * tablecols + 4 * left;
+    global const float* above = table + top * tablecols;
     global const float* below = above + tablecols;
-    const float4 upper = mix(vload4(0, above), vload4(1, above), part_x);
-    const float4 lower = mix(vload4(0, below), vload4(1, below), part_x);
-    const float4 gain = fmin(mix(upper, lower, part_y) * 1024.0f, 32767.0f);
-    vstore4(convert_short4(gain), x, lscbuf + y * lscbuf_step);
+    int between = -1;
+    float4 before, behind;
+    for (int x = first; x < min(first + 8, cols); ++x) {
+        const float column = fmax((x - border_x + 0.5f) * xmul, 0.0f);
+        const int left = column;
+        if (left != between) {
+            before = mix(vload4(left, above), vload4(left, below), part_y) * 1024.0f;
+            behind = mix(vload4(left + 1, above), vload4(left + 1, below), part_y) * 1024.0f;
+            between = left;
+        }
+        const float part_x = 1.0f - (int)((left + 1 - column) * 256.0f) * (1.0f / 256.0f);
+        vstore4(convert_short4(fmin(mix(before, behind, part_x), 32767.0f)), x, lscbuf + y * lscbuf_step);
+    }
 }
 
 // Brings samples to the scale of all later stages: black is 0, white 16383, gains applied. Noise below black stays
