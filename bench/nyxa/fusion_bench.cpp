@@ -43,7 +43,8 @@ int main(int count, char** arguments) {
         reset_peak();
         const double before = memory_mib("VmRSS");
         const auto run = [&] {
-            linearfusion_vantoplus(aligned.bracket, darker, bracket.reference(), bracket.tuning(), output);
+            cv::Mat fused;
+            linearfusion_vantoplus(aligned.bracket, darker, bracket.reference(), bracket.tuning(), fused, output);
         };
         fuse = std::min(fuse, fastest(run, 1));
         memory = std::max(memory, memory_mib("VmHWM") - before);

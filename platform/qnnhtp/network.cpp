@@ -30,7 +30,10 @@ void spread(const float* cells, float* rows, const UpnaLayer& layer, int side, i
 // One tile on its way through the network.
 class Network::Run {
 public:
-    Run(const Network& network, const Job& job) : network_(network), job_(job), stream_(network.engine_) {}
+    Run(const Network& network, const Job& job, const std::uint16_t* input)
+        : network_(network), job_(job), input_(input), stream_(network.engine_) {
+        read_input(network.input_);
+    }
 
     // The first row of a result.
     float* at(int result, const TileShape& shape) const {
@@ -40,6 +43,7 @@ public:
     void take(const Step& step) {
         const float* source = at(step.route.source, step.from);
         float* target = at(step.route.target, step.to);
+        if (step.route.adds_to_input) read_input(step.route.target);
         if (step.first.border > 0) clear_edges(at(step.route.source, step.from), step.from);
         switch (step.layer.kind) {
         case UpnaLayer::kConvolution:
@@ -55,6 +59,12 @@ private:
     }
     Memory memory(const Memory::desc& desc, const float* values) const {
         return Memory(desc, network_.engine_, const_cast<float*>(values));
+    }
+
+    void read_input(int result) const {
+        const TileShape shape = network_.shape();
+        std::transform(input_, input_ + shape.rows(shape.side), at(result, shape),
+                       [](std::uint16_t value) { return static_cast<float>(value) * (1 / kOne); });
     }
 
     // Beyond the tile there is nothing.
@@ -116,20 +126,17 @@ private:
 
     const Network& network_;
     const Job& job_;
+    const std::uint16_t* input_;
     dnnl::stream stream_;
 };
 
 void Network::run(int job, const std::uint16_t* input, std::uint16_t* output) {
     const OneThread one_thread;
-    Run run(*this, jobs_[static_cast<std::size_t>(job)]);
-    const TileShape shape = {channels_, size_};
-    const int count = size_ * size_ * channels_;
-    float* values = run.at(input_, shape);
-    for (int i = 0; i < count; ++i) values[i] = static_cast<float>(input[i]) * (1 / kOne);
+    Run run(*this, jobs_[static_cast<std::size_t>(job)], input);
     for (const Step& step : steps_) run.take(step);
-    values = run.at(output_, shape);
-    for (int i = 0; i < count; ++i)
-        output[i] = static_cast<std::uint16_t>(std::clamp(values[i], 0.0f, 1.0f) * kOne + 0.5f);
+    const float* values = run.at(output_, shape());
+    std::transform(values, values + shape().rows(size_), output,
+                   [](float value) { return static_cast<std::uint16_t>(std::clamp(value, 0.0f, 1.0f) * kOne + 0.5f); });
 }
 
 } // namespace platform

@@ -49,6 +49,7 @@ private:
     // The results that a step works on, by their number, and memory of its own.
     struct Route {
         int source, target, between;
+        bool adds_to_input; // the target starts as the tile
     };
     // A layer, or two convolutions that run together: then `layer` is the second one.
     struct Step {
@@ -62,6 +63,7 @@ private:
         dnnl::memory scratch;
     };
 
+    TileShape shape() const { return {channels_, size_}; }
     static float* values_of(const dnnl::memory& memory) { return static_cast<float*>(memory.get_data_handle()); }
 
     class Builder;

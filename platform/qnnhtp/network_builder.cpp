@@ -174,15 +174,17 @@ private:
         return {from, to};
     }
 
-    // Where the next step reads and writes; `between` floats are its own.
+    // Where the next step reads and writes; `between` floats are its own. What is added to the input is added to a
+    // fresh copy of it, so that nobody must keep the first one that long.
     Route plan(int from, const UpnaLayer& last, const TileShape& to, std::size_t between) {
         const int step = static_cast<int>(network_.steps_.size());
         const int source = results_[static_cast<std::size_t>(from)];
         int& result = results_[static_cast<std::size_t>(last.to)];
-        if (!last.adds) result = places_.add(step, with_edges(to));
+        const bool adds_to_input = last.adds && result == network_.input_;
+        if (!last.adds || adds_to_input) result = places_.add(step, with_edges(to));
         places_.keep_until(source, step);
         places_.keep_until(result, step);
-        return {source, result, between > 0 ? places_.add(step, between) : result};
+        return {source, result, between > 0 ? places_.add(step, between) : result, adds_to_input};
     }
 
     void add(const UpnaLayer& layer) {

@@ -69,6 +69,8 @@ void CaptureRun::make_gain_map() {
 }
 
 void CaptureRun::correct_exposures() {
+    // Merges on the processor need the map too. Otherwise it is gone before the picture comes to its place.
+    if (choose_merge() == MergeMode::kPlexo) gain_map_ = as_mat(output_frame());
     make_gain_map();
     for (const _tag_RAWImage& frame : set_.hdr_frames) apply_lsc_digitalgain(frame, gain_map_);
     passed(2);
@@ -126,6 +128,7 @@ void CaptureRun::align() {
     const bool alone = set_.tuning.one_exposure != 0;
     const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
     std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames, set_.tuning);
+    set_.keep_reference_alone();
     if (!exposures) return;
     People people = find_people(*exposures, param_.faceInfo, set_.tuning);
     record_.portrait = people.mask;
@@ -200,7 +203,7 @@ int CaptureRun::fuse() {
         return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
     cv::Mat picture = as_mat(output_frame());
     const auto fuse_exposures = set_.tuning.demosaic_mode != 0 ? demosaic_g_hdr : linearfusion_vantoplus;
-    const FusionResult result = fuse_exposures(*bracket_, darker_, merged(), set_.tuning, picture);
+    const FusionResult result = fuse_exposures(*bracket_, darker_, merged(), set_.tuning, set_.fusion, picture);
     if (result == FusionResult::kFailed) {
         PRAX_qv::notice("nearly everything moved: the picture is a single frame");
         end_with_single_frame(Ending::kFallback, KEL_NYXE_OK);

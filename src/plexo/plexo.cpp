@@ -142,6 +142,11 @@ int plexo_initialize(plexo_param* param, std::int32_t demosaicMode) {
     return KEL_NYXE_OK;
 }
 
+bool plexo_reaches_all_memory(const plexo_param& param) {
+    const plexo_context* context = param.context;
+    return context != nullptr && context->env != nullptr && context->env->device().vendor == ocl::Vendor::kPocl;
+}
+
 int plexo_process(plexo_param* param) {
     plexo_context* context = param->context;
     if (context == nullptr) return KEL_NYXE_ERR_NOT_READY;

@@ -47,6 +47,9 @@ ModuleVersionInfo plexo_version();
 // device has no OpenCL or no kernels made for it.
 int plexo_initialize(plexo_param* param, std::int32_t demosaicMode);
 
+// Whether all memory may be used in place, not only what is shared by a descriptor: a processor plays the GPU.
+bool plexo_reaches_all_memory(const plexo_param& param);
+
 // 0: the output holds the merged frames; when the run was cancelled, those merged until then.
 // KEL_NYXE_ERR_INVALID_PARAM, KEL_NYXE_ERR_NOT_READY, kUnavailable: nothing was touched.
 // kGpuFailed: neither the output nor the frames hold a picture.

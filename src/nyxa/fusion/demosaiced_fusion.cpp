@@ -21,7 +21,7 @@ float range_by_light(std::uint32_t lux_index) {
 } // namespace
 
 FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const DarkerExposures& darker, const _tag_RAWImage& merged,
-                            const effect_param& tuning, cv::Mat& output) {
+                            const effect_param& tuning, cv::Mat& fused, cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     cv::Mat samples = as_mat(merged);
     if (tuning.one_exposure != 0) {
@@ -34,7 +34,7 @@ FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const DarkerExposures
     }
     // The tuning leaves the merged frame more of its grain than for captures that are fused as RAW.
     wavelet_denoise_by_noise(samples, kNoiseDeviations, merged.depth);
-    return linearfusion_vantoplus(bracket, darker, merged, tuning, output);
+    return linearfusion_vantoplus(bracket, darker, merged, tuning, fused, output);
 }
 
 } // namespace nyxe

@@ -83,7 +83,8 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
 }
 
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
-                                    const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& output) {
+                                    const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& fused,
+                                    cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     const cv::Mat samples = as_mat(merged);
     if (const FusionResult result = judge_scene(bracket, tuning); result != FusionResult::kFused) {
@@ -97,7 +98,7 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     const float drc = std::max(merged.adrc_gain, 1.0f); // the merge has applied it to the reference alone
     const float to_18_bits = std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc;
     const cv::Mat windows = find_still_windows(bracket.below_reference(), reference);
-    cv::Mat fused(samples.size(), CV_32SC1);
+    fused.create(samples.size(), CV_32SC1);
     blend_for(tuning)({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits},
                       {samples, to_18_bits, merged.depth},
                       settle_ghost_weights(darker.weights, bracket.masks.ghosts, reference, bracket.below_reference()),

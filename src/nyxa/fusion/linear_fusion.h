@@ -30,8 +30,10 @@ enum class FusionResult {
     kFailed    // so much that even the merged reference is in doubt
 };
 
-// Fuses the merged reference with them and tone-maps the result into `output`, a 16-bit matrix of its size.
+// Fuses the merged reference with them and tone-maps the result into `output`, a 16-bit matrix of its size. `fused` is
+// memory to work in: a 32-bit matrix of that size, which is made when it isn't there.
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
-                                    const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& output);
+                                    const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& fused,
+                                    cv::Mat& output);
 
 } // namespace nyxe

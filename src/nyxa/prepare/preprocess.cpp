@@ -147,7 +147,11 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     set.hdr_frames.assign(frames.begin(), frames.begin() + bracket.exposures - 1);
     set.hdr_frames.push_back(set.mf_frames[0]);
     detach(set.hdr_frames.back(), set.reference_copy);
-    if (param.ai_workmode == 1) detach(set.hdr_frames[set.hdr_frames.size() - 2], set.middle_copy);
+    if (param.ai_workmode == 1) {
+        set.fusion.create(frames[0].height, frames[0].width, CV_32SC1);
+        set.middle_copy = cv::Mat(frames[0].height, frames[0].width, CV_16UC1, set.fusion.data);
+        detach(set.hdr_frames[set.hdr_frames.size() - 2], set.middle_copy);
+    }
     logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return KEL_NYXE_OK;
 }

@@ -22,8 +22,15 @@ struct FrameSet {
     const std::uint16_t* reference_source = nullptr;
     // The samples of the last two `hdr_frames`: the merge and the denoiser rewrite the frames that they came from.
     cv::Mat reference_copy;
-    cv::Mat middle_copy; // only when the denoiser runs beside the merge
+    cv::Mat middle_copy; // only when the denoiser runs beside the merge, and then in the memory of `fusion`
+    cv::Mat fusion;      // 32 bits a sample: where the exposures are fused in the end
     CaptureTuning tuning;
+
+    // Once the exposures are compared, the reference alone is needed as it was.
+    void keep_reference_alone() {
+        hdr_frames.erase(hdr_frames.begin(), hdr_frames.end() - 1);
+        middle_copy.release();
+    }
 };
 
 // `set.frames` holds the capture. Sets the reference index, the valid rectangle and the lens-shading tables of `param`.

@@ -66,7 +66,8 @@ public:
     cv::Mat fuse(const Exposures& aligned, const _tag_RAWImage& merged) {
         cv::Mat picture(capture_.height, capture_.width, CV_16UC1);
         const DarkerExposures darker = prepare(aligned);
-        result = linearfusion_vantoplus(aligned.bracket, darker, merged, tuning_, picture);
+        cv::Mat fused;
+        result = linearfusion_vantoplus(aligned.bracket, darker, merged, tuning_, fused, picture);
         return picture;
     }
 
