@@ -60,7 +60,8 @@ sim::PictureScore best_possible(const sim::SimulatedCapture& capture, const __ta
     cv::Mat(sum / count * 4).convertTo(mean, CV_16UC1); // finer steps than the frames'
     sim::SimulatedCapture untouched = capture;
     const sim::Picture single = sim::picture(untouched.records()[0]);
-    return sim::score({view_of<const std::uint16_t>(mean), 4 * single.black}, single, capture.truth(0), &area);
+    const std::array<float, 4> balance = bayer_spread(frames[0].awb_gain, frames[0].bayer); // the merges' blocks
+    return sim::score({view_of<const std::uint16_t>(mean), 4 * single.black, balance}, single, capture.truth(0), &area);
 }
 
 // How many frames have their camera motion found, and how far off the worst of them is at a corner, in pixels of the

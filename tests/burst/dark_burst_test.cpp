@@ -46,6 +46,21 @@ TEST(DarkBurst, KeepsItsFaintTexture) {
     }
 }
 
+TEST(DarkBurst, LosesNothingBesideBrightLights) {
+    sim::Scene scene = sim::street_scene(kWidth, kHeight).dimmed(4);
+    scene.movers.clear();
+    for (const float gain : {4.0f, 16.0f}) {
+        sim::CaptureSettings settings = sim::burst(6);
+        settings.sensor_gain = gain;
+        const sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {
+            const EveryMerge::Merged merged = every_merge()(mode, capture);
+            ASSERT_EQ(merged.result, KEL_NYXE_OK);
+            EXPECT_LT(merged.score.worse, 0.005) << name_of(mode) << ", gain " << gain;
+        }
+    }
+}
+
 TEST(DarkBurst, MayHaveAsManyFramesAsACaptureHas) {
     const sim::SimulatedCapture capture = sim::simulate(sim::dusk_scene(528, 528), sim::burst(KEL_NYXE_MAX_FRAMES));
     for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {

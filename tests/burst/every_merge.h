@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "base/bayer.h"
 #include "nyxa/engine_state.h"
 #include "nyxa/merge/merge.h"
 #include "raw/lens_shading.h"
@@ -57,8 +58,9 @@ public:
         merged.area = param.out_rect;
         if (merged.result != KEL_NYXE_OK) return merged;
         tools::Capture untouched = capture;
-        merged.score =
-            sim::score({frames[0].view(), 0}, sim::picture(untouched.records()[0]), capture.truth(0), &merged.area);
+        const _tag_RAWImage single = untouched.records()[0];
+        merged.score = sim::score({frames[0].view(), 0, bayer_spread(single.awb_gain, single.bayer)},
+                                  sim::picture(single), capture.truth(0), &merged.area);
         return merged;
     }
 

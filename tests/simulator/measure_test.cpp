@@ -5,7 +5,9 @@
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
 
+#include "base/bayer.h"
 #include "base/mat.h"
+#include "simulator/sensor.h"
 
 namespace nyxe::sim {
 namespace {
@@ -101,6 +103,30 @@ TEST_F(Measure, IsNotFooledByTone) {
     const PictureScore black = score_of(cv::Mat(merged.size(), CV_16UC1, cv::Scalar(1024)));
     EXPECT_LT(black.gain, -20);
     EXPECT_GT(black.worse, 0.999);
+}
+
+// A merged burst is white-balanced and ends at white.
+TEST(MeasureHighlights, AreNoLossWhereTheBalancedPictureIsWhite) {
+    const SimulatedCapture capture = simulate(street_scene(1024, 768).dimmed(4), burst(1));
+    SimulatedCapture frames = capture;
+    const _tag_RAWImage single = frames.records()[0];
+    const std::array<float, 4> balance = bayer_spread(single.awb_gain, single.bayer);
+    const cv::Mat truth = capture.truth(0);
+    const auto ending_at = [&](float white) {
+        cv::Mat samples(truth.size(), CV_16UC1);
+        samples.forEach<std::uint16_t>([&](std::uint16_t& sample, const int* at) {
+            const float light = truth.at<float>(at[0], at[1]) * balance[position(at[1], at[0])];
+            sample = cv::saturate_cast<std::uint16_t>(16383 * std::min(light, white));
+        });
+        return samples;
+    };
+    const cv::Mat right = ending_at(1), early = ending_at(0.5f);
+    const auto worse = [&](const cv::Mat& samples, const std::array<float, 4>& told) {
+        return score({view_of<const std::uint16_t>(samples), 0, told}, picture(single), truth).worse;
+    };
+    EXPECT_GT(worse(right, {1, 1, 1, 1}), 0.005);
+    EXPECT_EQ(worse(right, balance), 0);
+    EXPECT_GT(worse(early, balance), 0.01); // highlights that are lost too soon still count
 }
 
 } // namespace

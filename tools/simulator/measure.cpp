@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/parallel.h"
+#include "simulator/sensor.h"
 
 namespace nyxe::sim {
 namespace {
@@ -76,7 +77,8 @@ Block judge(const Picture& picture, const Picture& single, const cv::Mat& truth,
     real.load([&](int x, int y) { return truth.at<float>(y0 + 2 * y, x0 + 2 * x); });
     double light = 0;
     each_sample([&](int x, int y) { light += real.at(x, y) / (kBlock * kBlock); });
-    if (light < kBlack || real.brightest() > kWhite) return block;
+    const float balance = std::max(picture.balance[position(x0, y0)], 1.0f);
+    if (light < kBlack || real.brightest() * balance > kWhite) return block;
 
     out.load([&](int x, int y) { return picture.samples.at(x0 + 2 * x, y0 + 2 * y) - picture.black; });
     one.load([&](int x, int y) { return single.samples.at(x0 + 2 * x, y0 + 2 * y) - single.black; });

@@ -1,6 +1,7 @@
 // How good a picture is, against the truth, in a way that tone mapping does not fool.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include <opencv2/core.hpp>
@@ -15,6 +16,9 @@ namespace nyxe::sim {
 struct Picture {
     View<const std::uint16_t> samples;
     float black = 0;
+    // The white balance that it already had when it was clipped, by position of the Bayer cell. Merged bursts end at
+    // white in every colour: red that is brighter than the white of the scene is as white in any developed photo.
+    std::array<float, 4> balance = {1, 1, 1, 1};
 };
 
 inline Picture picture(const _tag_RAWImage& frame) { return {frame.view(), static_cast<float>(frame.black_level[0])}; }
@@ -24,7 +28,7 @@ struct PictureScore {
     double dark_gain = 0; // and over the darkest third of them
     double worse = 0;     // share of the blocks that lost more than 3 dB
     double detail = 0;    // fine detail kept, 1 for all of it. No gain counts without it: blur has gains too
-    int blocks = 0;       // how many were neither clipped nor black
+    int blocks = 0;       // how many were neither clipped, by the sensor or in the picture, nor black
 };
 
 // Every 16 x 16 block of every Bayer plane is compared with the truth after fitting one gain to it. `truth` is that
