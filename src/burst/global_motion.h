@@ -17,7 +17,7 @@ public:
     // `luminance` is that of the reference, as for the search of patches.
     explicit GlobalMotion(const cv::Mat& luminance);
 
-    // The map from the reference's luminance image to that of the frame, or nothing when too few points agree.
+    // The map from the reference's luminance image to that of the frame, or nothing when noise could look like that.
     std::optional<Homography> to(const cv::Mat& luminance) const;
 
 private:

@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "base/mat.h"
+#include "base/median.h"
 #include "base/parallel.h"
 #include "burst/patch_cost.h"
 
@@ -74,10 +75,7 @@ private:
     static std::size_t class_of(float mean) { return std::min<std::size_t>(std::ilogb(std::max(mean, 1.0f)), 14); }
     static float quiet(std::vector<float>& sizes) {
         constexpr float kFromQuarter = 1.06f; // to the middle of patches that show nothing but noise
-        if (sizes.empty()) return 0;
-        const auto quarter = sizes.begin() + std::ssize(sizes) / 4;
-        std::nth_element(sizes.begin(), quarter, sizes.end());
-        return kFromQuarter * *quarter;
+        return kFromQuarter * quantile(sizes, 0.25);
     }
 
     std::array<float, kClasses> sizes_;

@@ -72,10 +72,10 @@ void OclMfStart(OclMfState& state, const HostFrame& reference, const std::functi
         pause();
     };
     state.isRef = true;
-    state.camera.reset();
     state.noise_measured = false;
     look_at(state, reference, state.lumRef, state.pyrRef[plexo_tuning::finestLevel]);
     OclFlowPrepare(state);
+    if (!state.small_gray.empty()) state.camera.emplace(state.small_gray); // while the GPU is busy
     rest();
     demosaic(state);
     rest();
@@ -84,13 +84,8 @@ void OclMfStart(OclMfState& state, const HostFrame& reference, const std::functi
 }
 
 void OclMfMergeFrame(OclMfState& state, const HostFrame* next) {
-    const bool isRef = state.isRef;
-    const cv::Mat small_gray = state.small_gray;
-    if (next != nullptr) {
-        state.isRef = false;
-        look_at(state, *next, state.lumNext, state.smallNext);
-    }
-    if (isRef) {
+    if (next != nullptr) look_at(state, *next, state.lumNext, state.smallNext);
+    if (state.isRef) {
         expect_noise(state, 1);
         start_accumulator(state);
     } else {
@@ -99,13 +94,12 @@ void OclMfMergeFrame(OclMfState& state, const HostFrame* next) {
     }
     if (next == nullptr) return;
 
+    state.isRef = false;
     std::swap(state.lumCur, state.lumNext);
     std::swap(state.pyrCur[plexo_tuning::finestLevel], state.smallNext);
     demosaic(state);
     Ocl_BGR2YUV(state);
-    if (state.small_gray.empty()) return;
-    if (isRef) state.camera.emplace(small_gray);
-    state.motion = state.camera->find(state.small_gray);
+    if (!state.small_gray.empty()) state.motion = state.camera->find(state.small_gray);
 }
 
 void OclNormalize(OclMfState& state, void* output) {

@@ -9,6 +9,7 @@ namespace nyxe::plexo {
 namespace {
 
 constexpr int kFinest = plexo_tuning::finestLevel;
+static_assert(kFinest == 1, "its images are half as large as `gray` and `flow`");
 constexpr int kSearches = 2; // forward and backward, which share the descent's steps
 
 // One level of the search. Patches start every `patch_stride` pixels.
@@ -32,9 +33,8 @@ struct Level {
 // its own, a GPU several together.
 WorkSize lines(const OclEnv& env, int wanted) { return {env.device().vendor == ocl::Vendor::kPocl ? 1 : wanted, 1}; }
 
-void resize_to_level(OclMfState& state, const OclMem& finer, OclMem& image, int level) {
-    const int shift = level == kFinest ? kFinest : 1;
-    ensure_size(state.env, image, finer.rows >> shift, finer.cols >> shift, Elem::kU8);
+void halve_to_level(OclMfState& state, const OclMem& finer, OclMem& image, int level) {
+    ensure_size(state.env, image, finer.rows / 2, finer.cols / 2, Elem::kU8);
     // Sizes stay the same as long as these images live, and so do the tables.
     if (!state.areaOfs[level])
         OclAreaResizeTables(state.env, finer, image, state.areaOfs[level], state.areaMap[level],
@@ -46,7 +46,7 @@ void OclBuildRefPyramid(OclMfState& state) {
     OclEnv& env = state.env;
     for (int level = kFinest; level <= state.param.levels; ++level) {
         const OclMem& image = state.pyrRef[level];
-        if (level > kFinest) resize_to_level(state, state.pyrRef[level - 1], state.pyrRef[level], level);
+        if (level > kFinest) halve_to_level(state, state.pyrRef[level - 1], state.pyrRef[level], level);
         ensure_size(env, state.gradX[level], image.rows, image.cols, Elem::kI16);
         ensure_size(env, state.gradY[level], image.rows, image.cols, Elem::kI16);
         ensure_size(env, state.flowLevel[level], image.rows, 2 * image.cols, Elem::kF32);
@@ -62,7 +62,7 @@ void OclBuildRefPyramid(OclMfState& state) {
 void OclBuildCurPyramid(OclMfState& state) {
     for (int level = kFinest; level <= state.param.levels; ++level) {
         const OclMem& image = state.pyrCur[level];
-        if (level > kFinest) resize_to_level(state, state.pyrCur[level - 1], state.pyrCur[level], level);
+        if (level > kFinest) halve_to_level(state, state.pyrCur[level - 1], state.pyrCur[level], level);
         const int border = plexo_tuning::patches(level).border_size;
         ensure_size(state.env, state.pyrCurBorder[level], image.rows + 2 * border, image.cols + 2 * border, Elem::kU8);
         OclCopyMakerBorder(state.env, image, state.pyrCurBorder[level], border);
@@ -177,7 +177,7 @@ void OclPatchTrust(OclMfState& state, const Level& level) {
 void OclSmallGray(OclMfState& state, OclMem& small) {
     state.small_gray.release();
     if (state.param.levels < kFinest) return;
-    resize_to_level(state, state.gray, small, kFinest);
+    halve_to_level(state, state.gray, small, kFinest);
     state.small_gray = cv::Mat(small.rows, small.cols, CV_8UC1, cv::Scalar(0));
     small.OclMemRead(state.env, state.small_gray.data, state.small_gray.step);
 }
@@ -209,7 +209,6 @@ void OclDenseFlow(OclMfState& state) {
         OclDensification(state, level);
         if (l > kFinest) OclResizeRescale_32fc2(state.env, state.flowLevel[l], state.flowLevel[l - 1], 2);
     }
-    static_assert(kFinest == 1, "the flow is twice as large");
     OclBoxC2(state.env, state.flow, state.flowLevel[kFinest], 2);
 }
 

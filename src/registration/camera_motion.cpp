@@ -10,8 +10,8 @@ namespace {
 constexpr double kTurn = 0.02;
 constexpr double kStretch = 0.002; // zoom and shear
 constexpr double kPerspective = 0.003;
-constexpr double kOtherLens = 0.12; // of the shift
 constexpr double kRigidShare = 0.1; // of the last two, when the picture is taken to be rigid
+constexpr double kOtherLens = 0.12; // of the shift: how far another lens tilts the picture more or less
 
 } // namespace
 
@@ -60,8 +60,8 @@ MotionEquations::MotionEquations(double error, Freedom freedom, const Motion& ex
     expect({0, 1, 0, 1, 0, 0, 0, 0}, share * kStretch);
     expect({1, 0, 0, 0, 1, 0, 0, 0}, share * kStretch);
     expect({1, 0, 0, 0, -1, 0, 0, 0}, share * kStretch);
-    // Where the camera turns further than expected, the picture tilts more. Another lens tilts it more or less, but in
-    // the same direction.
+    // Where the camera turns further than expected, the picture tilts more. Lenses differ in how much, but not in the
+    // direction.
     const double tilt = freedom == Freedom::kRigid ? 1 / (kFocalLength * kFocalLength) : 0;
     const double shift = std::hypot(expected[2], expected[5]);
     const double x = shift > 0 ? expected[2] / shift : 1, y = shift > 0 ? expected[5] / shift : 0;

@@ -138,8 +138,8 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Motion&
             const int fy = static_cast<int>(run.y);
             const float* const around[3] = {image.ptr<float>(y - 1) + x, image.ptr<float>(y) + x,
                                             image.ptr<float>(y + 1) + x};
-            sums.add(around, frame.ptr<float>(fy) + fx, frame.ptr<float>(fy + 1) + fx,
-                     static_cast<float>(run.x - fx), static_cast<float>(run.y - fy));
+            sums.add(around, frame.ptr<float>(fy) + fx, frame.ptr<float>(fy + 1) + fx, static_cast<float>(run.x - fx),
+                     static_cast<float>(run.y - fy));
         }
     PictureTile tile;
     tile.centre = unit_place(middle);

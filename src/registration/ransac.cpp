@@ -70,8 +70,7 @@ std::vector<UnitPair> largest_agreement(const std::vector<UnitPair>& pairs, doub
     return best;
 }
 
-} // namespace
-
+// Whether the map leaves the picture upright, nearly unscaled and nearly unsheared, as a shaking hand does.
 bool ransac_check_model(const Homography& h, cv::Size size) {
     const cv::Point2d right(size.width, 0);
     const cv::Point2d down(0, size.height);
@@ -86,6 +85,8 @@ bool ransac_check_model(const Homography& h, cv::Size size) {
            keeps(corners[2].y - corners[0].y, corners[2].x - corners[0].x, size.height) &&
            keeps(corners[3].y - corners[1].y, corners[3].x - corners[1].x, size.height);
 }
+
+} // namespace
 
 std::optional<Homography> ransac_homography(const std::vector<PointPair>& pairs, cv::Size size) {
     if (std::ssize(pairs) < kLeastPairs) return std::nullopt;

@@ -15,7 +15,4 @@ namespace nyxe::registration {
 // images. Equal pairs give equal results.
 std::optional<Homography> ransac_homography(const std::vector<PointPair>& pairs, cv::Size size);
 
-// Whether the map leaves the picture upright, nearly unscaled and nearly unsheared, as a shaking hand does.
-bool ransac_check_model(const Homography& homography, cv::Size size);
-
 } // namespace nyxe::registration

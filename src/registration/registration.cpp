@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/median.h"
 #include "registration/ransac.h"
 #include "registration/track.h"
 
@@ -38,10 +39,7 @@ double noise_of(const cv::Mat& gray) {
     for (int top = 0; top + kBlock < gray.rows; top += kBlock)
         for (int left = 0; left + kBlock < gray.cols; left += kBlock)
             variances.push_back(variance_of_block(gray, left, top));
-    if (variances.empty()) return 1;
-    const auto calm = variances.begin() + static_cast<std::ptrdiff_t>(kCalm * static_cast<double>(variances.size()));
-    std::nth_element(variances.begin(), calm, variances.end());
-    return std::sqrt(std::max(*calm / kCalmShare, kRounding));
+    return std::sqrt(std::max(quantile(variances, kCalm) / kCalmShare, kRounding));
 }
 
 NoisePyramid pyramid_of(const cv::Mat& gray, double noise) {

@@ -62,18 +62,13 @@ std::optional<Homography> TileRegistration::search(const NoisePyramid& frame) co
 std::optional<Homography> TileRegistration::refine(const NoisePyramid& frame, const Homography& start) const {
     const UnitPlane& plane = tiles_.plane();
     const Motion begun = plane.from_pixels(start);
-    Estimate estimate = begin(begun);
+    Estimate estimate = {begun, MotionEquations(1, Freedom::kRigid, begun)};
+    const double error = (1 << (tiles_.levels() - 1)) / plane.unit();
+    for (const Motion& shift : {Motion(0, 0, 1, 0, 0, 0, 0, 0), Motion(0, 0, 0, 0, 0, 1, 0, 0)})
+        estimate.known.add(shift, shift.dot(begun), 1 / (error * error));
     for (int level = tiles_.levels() - 1; level >= 0; --level) improve(estimate, level, frame);
     if (!(plane.distance(estimate.motion, begun) <= kMostImprovement * plane.unit())) return std::nullopt;
     return plane.to_pixels(estimate.motion);
-}
-
-TileRegistration::Estimate TileRegistration::begin(const Motion& start) const {
-    const double error = (1 << (tiles_.levels() - 1)) / tiles_.plane().unit();
-    Estimate estimate = {start, MotionEquations(1, Freedom::kRigid, start)};
-    for (const Motion& shift : {Motion(0, 0, 1, 0, 0, 0, 0, 0), Motion(0, 0, 0, 0, 0, 1, 0, 0)})
-        estimate.known.add(shift, shift.dot(start), 1 / (error * error));
-    return estimate;
 }
 
 void TileRegistration::improve(Estimate& estimate, int level, const NoisePyramid& frame) const {

@@ -1,4 +1,4 @@
-// Where the frames of a burst lie on each other. Every pixel of the picture has its say, as far as it shows more than
+// Where pictures of one scene lie on each other. Every pixel of the picture has its say, as far as it shows more than
 // noise, so that faint texture in the dark counts too.
 #pragma once
 
@@ -61,7 +61,6 @@ private:
         Motion motion;
         MotionEquations known; // what led to it
     };
-    Estimate begin(const Motion& start) const;
     void improve(Estimate& estimate, int level, const NoisePyramid& frame) const;
     MotionEquations weigh(const std::vector<PictureTile>& tiles, const MotionEquations& known, double scale,
                           const Motion& compared, Motion& motion) const;

@@ -56,7 +56,9 @@ TEST(DarkBurst, LosesNothingBesideBrightLights) {
         for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {
             const EveryMerge::Merged merged = every_merge()(mode, capture);
             ASSERT_EQ(merged.result, KEL_NYXE_OK);
-            EXPECT_LT(merged.score.worse, 0.005) << name_of(mode) << ", gain " << gain;
+            SCOPED_TRACE(testing::Message() << name_of(mode) << ", gain " << gain);
+            EXPECT_GT(merged.score.gain, 4);
+            EXPECT_LT(merged.score.worse, 0.005);
         }
     }
 }

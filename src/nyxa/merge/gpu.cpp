@@ -52,10 +52,12 @@ void describe_images(const MergeJob& job, const RpcBuffer& merged, plexo_param& 
     const _tag_RAWImage& reference = job.frames[0];
     plexo.frameCount = job.count;
     plexo.refIndex = 0;
+    constexpr int kInPlace = 1; // as any descriptor says
+    const bool all_in_place = plexo_reaches_all_memory(plexo);
     for (int i = 0; i < job.count; ++i) {
         const _tag_RAWImage& frame = job.frames[i];
         plexo.inputImages[i] = as_image(frame);
-        plexo.fds[i] = plexo_reaches_all_memory(plexo) ? 1 : frame.rpc_fd;
+        plexo.fds[i] = all_in_place ? kInPlace : frame.rpc_fd;
         PRAX_qv::logPrint(2, "input[%02d] rpc_fd=%d", i, frame.rpc_fd);
     }
     plexo.outputImage = {0x604, reference.width, reference.height, {merged.data()}, {6 * reference.width}};
