@@ -77,6 +77,7 @@ int CaptureRun::run() {
 
 int CaptureRun::run_stages() {
     const int prepared = timed("prepare", [&] { return preprocess_frames(); });
+    ask(0, 0); // a cancelled capture ends after the next stage, which makes the frame to show
     timed("lens shading", [&] { correct_exposures(); });
     if (prepared != KEL_NYXE_OK) return prepared;
     if (const int answer = ask_caller(3)) return answer;
@@ -85,7 +86,7 @@ int CaptureRun::run_stages() {
     copy_plane(set_.hdr_frames[darker].view(), set_.frames[darker].view());
     const bool needs_darker = set_.tuning.one_exposure == 0 && has_highlights(reference());
     if (needs_darker) lend(set_.frames[darker]);
-    if (ask(0, 0) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
+    if (stopped()) return KEL_NYXE_ERR_CANCELLED;
     if (const int result = timed("merge", [&] { return merge(); })) return result;
     if (ask_caller(7) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
     if (needs_darker)

@@ -129,14 +129,15 @@ void CaptureRun::align() {
     const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
     std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames, set_.tuning);
     set_.keep_reference_alone();
-    if (!exposures) return;
+    if (!exposures || stopped()) return;
     People people = find_people(*exposures, param_.faceInfo, set_.tuning);
     record_.portrait = people.mask;
+    if (stopped()) return;
     GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
     bracket_ = {std::move(*exposures), std::move(people), std::move(masks)};
     if (!alone) {
         param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
-        if (ask(0, 0) == KEL_NYXE_ERR_CANCELLED) return;
+        if (stopped()) return;
         prepare_fusion();
     }
     passed(9);

@@ -47,6 +47,7 @@ struct VANTOHandle {
 
     void* memory_manager;
     VANTOrawInfo info;
+    std::function<bool()> cancelled = [] { return false; };
     VantoWorkMode mode = VantoWorkMode::kAllFramesReady;
     Arrivals arrivals;
     OvlxImage format{}; // of the frames
@@ -57,6 +58,8 @@ struct VANTOHandle {
 namespace {
 
 constexpr int kWorkers = 8;
+constexpr int kFramesAtOnce = 6; // before the caller is asked again
+constexpr int kTilesAtOnce = 512;
 constexpr int kSmallestSide = 64; // samples
 constexpr int kMostBlack = 8192;  // of 14 bits
 
@@ -96,6 +99,7 @@ RawLayout layout_of(const VANTOrawInfo& info, const OvlxImage& frame) {
     return layout;
 }
 
+// Nothing when cancelled.
 std::vector<AlignedFrame> align_frames(VANTOHandle& handle) {
     const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
     Burst& burst = handle.burst;
@@ -104,17 +108,17 @@ std::vector<AlignedFrame> align_frames(VANTOHandle& handle) {
     burst.noise = measure_noise(burst.frames[reference], burst.layout);
     const BurstAlignment alignment(burst);
     std::vector<AlignedFrame> aligned(burst.frames.size());
-    const auto align = [&](int frame) {
-        const auto i = static_cast<std::size_t>(frame);
-        if (one_by_one) handle.arrivals.wait_for(i);
-        aligned[i] = alignment.align(i);
-    };
     const int count = static_cast<int>(aligned.size());
     // Threads that wait for a frame would be missing where one is aligned.
-    if (one_by_one)
-        for (int i = 0; i < count; ++i) align(i);
-    else
-        parallel_each(count, align);
+    const int at_once = one_by_one ? 1 : kFramesAtOnce;
+    for (int first = 0; first < count; first += at_once) {
+        if (handle.cancelled()) return {};
+        parallel_each(std::min(at_once, count - first), [&](int i) {
+            const auto frame = static_cast<std::size_t>(first + i);
+            if (one_by_one) handle.arrivals.wait_for(frame);
+            aligned[frame] = alignment.align(frame);
+        });
+    }
     return aligned;
 }
 
@@ -140,6 +144,10 @@ void KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info) {
     handle.info.fISPGain = usable_gain(info.fISPGain);
 }
 
+void KVANTO_SetCancelled(VANTOHandle& handle, std::function<bool()> cancelled) {
+    handle.cancelled = std::move(cancelled);
+}
+
 void KVANTO_WorkModeSet(VANTOHandle& handle, VantoWorkMode mode) { handle.mode = mode; }
 
 void KVANTO_FrameReady(VANTOHandle& handle, int frame) {
@@ -163,7 +171,7 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
             return static_cast<int>(KEL_NYXE_ERR_INVALID_PARAM);
         handle.format = frames[0];
         handle.aligned = align_frames(handle);
-        return static_cast<int>(KEL_NYXE_OK);
+        return static_cast<int>(handle.aligned.empty() ? KEL_NYXE_ERR_CANCELLED : KEL_NYXE_OK);
     });
 }
 
@@ -182,12 +190,17 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
         const View<std::uint16_t> result = samples_of(output);
         const int cols = (result.width() / 2 + kTileCore - 1) / kTileCore;
         const int rows = (result.height() / 2 + kTileCore - 1) / kTileCore;
-        std::atomic<int> next{0};
-        parallel_each(kWorkers, [&](int worker) {
-            for (int tile = next++; tile < cols * rows; tile = next++)
-                mergers[static_cast<std::size_t>(worker)].merge(tile % cols * kTileCore, tile / cols * kTileCore,
-                                                                result);
-        });
+        const int tiles = cols * rows;
+        for (int first = 0; first < tiles; first += kTilesAtOnce) {
+            if (handle.cancelled()) return static_cast<int>(KEL_NYXE_ERR_CANCELLED);
+            const int end = std::min(first + kTilesAtOnce, tiles);
+            std::atomic<int> next = first;
+            parallel_each(kWorkers, [&](int worker) {
+                for (int tile = next++; tile < end; tile = next++)
+                    mergers[static_cast<std::size_t>(worker)].merge(tile % cols * kTileCore, tile / cols * kTileCore,
+                                                                    result);
+            });
+        }
         if (params.tone)
             TonemappingBayerResultWithGuided(result, handle.burst.layout, handle.info.fISPGain, *params.tone);
         return static_cast<int>(KEL_NYXE_OK);

@@ -11,12 +11,13 @@
 //     if (result == 0) result = KVANTO_RunVantoplusImage(*vanto, params, output);
 //     KVANTO_VANTOPLUS_Uninit(vanto);
 //
-// Results: 0, KEL_NYXE_ERR_INVALID_PARAM for frames that do not fit together, KEL_NYXE_ERR_NO_MEMORY. After a failure
-// the output is untouched.
+// Results: 0, KEL_NYXE_ERR_INVALID_PARAM for frames that do not fit together, KEL_NYXE_ERR_NO_MEMORY, or
+// KEL_NYXE_ERR_CANCELLED. After the last two the output may hold a part of the picture.
 #pragma once
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -46,6 +47,10 @@ const ModuleVersionInfo& KVANTO_GetVersion();
 int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle);
 
 void KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info);
+
+// `cancelled` is asked now and then on the thread of the two calls below. Once it says yes, they end with
+// KEL_NYXE_ERR_CANCELLED.
+void KVANTO_SetCancelled(VANTOHandle& handle, std::function<bool()> cancelled);
 
 enum class VantoWorkMode {
     kAllFramesReady,

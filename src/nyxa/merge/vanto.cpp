@@ -36,9 +36,9 @@ int merge(const MergeJob& job, const OvlxImage& output) {
     const std::unique_ptr<VANTOHandle, void (*)(VANTOHandle*)> owner(handle, KVANTO_VANTOPLUS_Uninit);
     logPrint(PRAX_qv::kInfo, "KVANTO_SetRawInfo");
     KVANTO_SetRawInfo(*handle, info);
+    KVANTO_SetCancelled(*handle, [&] { return job.cancelled(); });
     logPrint(PRAX_qv::kInfo, "KVANTO_ProcessFrames_MT");
     if (const int result = KVANTO_ProcessFrames_MT(*handle, frames, 0)) return result;
-    if (job.cancelled()) return KEL_NYXE_ERR_CANCELLED;
     logPrint(PRAX_qv::kInfo, "KVANTO_RunVantoplusImage");
     return KVANTO_RunVantoplusImage(*handle, params, output);
 }
