@@ -44,8 +44,9 @@ std::int32_t KEL_NYXE_Init(void** handle, std::int32_t camera_mode, std::int32_t
         if (const int result = check_frame_size(width, height)) return result;
         auto session = bypass ? make_bypass_session(width, height) : make_capture_session(camera_mode, width, height);
         if (session == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
-        *handle = OpenContexts::instance().add(std::move(session)); // even when the rest fails, for KEL_NYXE_Uninit
-        return OpenContexts::instance().find(*handle)->use([](Session& created) { return created.init(); });
+        const std::shared_ptr<Context> context = OpenContexts::instance().add(std::move(session));
+        *handle = context.get(); // even when the rest fails, for KEL_NYXE_Uninit
+        return context->use([](Session& created) { return created.init(); });
     });
 }
 

@@ -38,11 +38,11 @@ OpenContexts& OpenContexts::instance() {
     return contexts;
 }
 
-void* OpenContexts::add(std::unique_ptr<Session> session) {
+std::shared_ptr<Context> OpenContexts::add(std::unique_ptr<Session> session) {
     auto context = std::make_shared<Context>(std::move(session));
     const std::lock_guard guard(lock_);
     contexts_.push_back(context);
-    return context.get();
+    return context;
 }
 
 std::shared_ptr<Context> OpenContexts::find(void* handle) {

@@ -48,8 +48,8 @@ class OpenContexts {
 public:
     static OpenContexts& instance();
 
-    // Returns the handle.
-    void* add(std::unique_ptr<Session> session);
+    // The context's address is the caller's handle.
+    std::shared_ptr<Context> add(std::unique_ptr<Session> session);
 
     // Null for handles that never were, or that are closed.
     std::shared_ptr<Context> find(void* handle);

@@ -34,7 +34,7 @@ int check_bracket(const Bracket& bracket) {
     QV_REPORT_ERROR(
         "Bad argument",
         "incorrect input array setting! %d exposures, %d frames of the brightest: it takes 2 or 3 exposures "
-        "and 2 frames of the brightest",
+        "and at least 2 frames of the brightest",
         bracket.exposures, bracket.burst);
     return KEL_NYXE_ERR_INVALID_PARAM;
 }
