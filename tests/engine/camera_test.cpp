@@ -251,14 +251,27 @@ TEST(Camera, KnownColours) {
               kNetUnsupported);
 }
 
-TEST(Camera, AnOddLastRowTakesTheChromaAboveIt) {
-    Values<std::uint8_t> nv21({1, 2, 3, 4}, [](std::size_t) { return 100; });
-    for (std::size_t i = 12; i < 16; ++i) nv21.data[i] = i % 2 == 0 ? 200 : 128; // V and U of the first two rows
-    OneLayer layer(Op::NV21ToRGB, {{.type = kU8}});
-    const auto out = layer.input(nv21, {.layout = kNv21}).run<std::uint8_t>();
-    EXPECT_EQ(out.data, expected<std::uint8_t>({1, 3, 3, 4, 1}, [](auto, auto c, auto, auto) {
-                            return c == 0 ? 201 : c == 1 ? 49 : 100;
-                        }).data);
+TEST(Camera, OddLastRowsAndColumnsTakeTheChromaBesideThem) {
+    constexpr std::uint8_t u = 128, v = 200;
+    const struct {
+        std::uint32_t layout;
+        Op type;
+        std::vector<std::uint8_t> chroma; // of 3 x 5 pixels
+    } cases[] = {{kNv21, Op::NV21ToRGB, {v, u, v, u, v}},
+                 {kI420, Op::I420ToRGB, {u, u, v, v}},
+                 {kYuv422P, Op::YUV422PToRGB, {u, u, u, u, u, u, v, v, v, v, v, v}}};
+    for (const auto& [layout, type, chroma] : cases) {
+        Values<std::uint8_t> picture({1, 2, 3, 5}, [](std::size_t) { return 100; });
+        std::copy(chroma.begin(), chroma.end(), picture.data.begin() + 15);
+        OneLayer layer(type, {{.type = kU8}});
+        const auto out = layer.input(picture, {.layout = layout}).run<std::uint8_t>();
+        EXPECT_EQ(out.data, expected<std::uint8_t>({1, 3, 3, 5, 1},
+                                                   [](auto, auto c, auto, auto) {
+                                                       return c == 0 ? 201 : c == 1 ? 49 : 100;
+                                                   })
+                                .data)
+            << layout;
+    }
 }
 
 TEST(Camera, PlainCrops) {

@@ -14,12 +14,13 @@ constexpr std::int32_t kStretch = 1024; // columns at a time
 struct ChromaRow {
     std::int16_t red[kStretch / 2], green[kStretch / 2], blue[kStretch / 2];
 
-    template <int kStep> void fill(const std::uint8_t* u, const std::uint8_t* v, std::int32_t pairs) {
+    template <int kStep>
+    void fill(const std::uint8_t* u, const std::uint8_t* v, std::int32_t pairs, std::int32_t first = 0) {
         for (std::int32_t i = 0; i < pairs; ++i) {
             const ChromaShift shift = chroma_shift(u[i * kStep], v[i * kStep]);
-            red[i] = static_cast<std::int16_t>(shift.red);
-            green[i] = static_cast<std::int16_t>(shift.green);
-            blue[i] = static_cast<std::int16_t>(shift.blue);
+            red[first + i] = static_cast<std::int16_t>(shift.red);
+            green[first + i] = static_cast<std::int16_t>(shift.green);
+            blue[first + i] = static_cast<std::int16_t>(shift.blue);
         }
     }
 };
@@ -43,7 +44,10 @@ void convert(const Picture<const std::uint8_t>& picture, const Component<std::ui
     for (std::int32_t y = 0; y < picture.height; y += together)
         for (std::int32_t x = 0; x < picture.width; x += kStretch) {
             const std::int32_t count = std::min(kStretch, picture.width - x);
-            chroma.fill<kChromaStep>(&u.row(y)[x], &v.row(y)[x], (count + 1) / 2);
+            const std::int32_t with_chroma = std::min(count - 1, u.last_column - x) + 1;
+            chroma.fill<kChromaStep>(&u.row(y)[x], &v.row(y)[x], (with_chroma + 1) / 2);
+            if (with_chroma < count)
+                chroma.fill<kChromaStep>(&u.row(y)[u.last_column], &v.row(y)[v.last_column], 1, count / 2);
             for (std::int32_t row = y; row < std::min(y + together, picture.height); ++row) {
                 const std::uint8_t* luma_row = &luma_plane.row(row)[x];
                 add_luma<kLumaStep>(luma_row, chroma.red, &planes[0].row(row)[x], count);
@@ -62,8 +66,9 @@ void convert_to_floats(const Picture<const std::uint8_t>& picture, const Grid<fl
         float* const blue = out.row(0, blue_first ? 0 : 2, 0, y);
         for (std::int32_t x = 0; x < picture.width; ++x) {
             const auto light = static_cast<float>(luma_plane.row(y)[x]);
-            const float from_u = static_cast<float>(u.row(y)[x]) - 128.0f,
-                        from_v = static_cast<float>(v.row(y)[x]) - 128.0f;
+            const std::int32_t pair = std::min(x, u.last_column);
+            const float from_u = static_cast<float>(u.row(y)[pair]) - 128.0f,
+                        from_v = static_cast<float>(v.row(y)[pair]) - 128.0f;
             red[x] = light + 1.402f * from_v;
             green[x] = light - 0.34414f * from_u - 0.71414f * from_v;
             blue[x] = light + 1.772f * from_u;

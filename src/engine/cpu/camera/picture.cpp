@@ -25,13 +25,14 @@ template <class T> Component<T> half_wide(T* data, std::uint64_t row, std::ptrdi
 }
 
 // Chroma for every second row and column of a picture.
-template <class T> Component<T> quarter(T* data, std::uint64_t row, std::int32_t height, std::ptrdiff_t step = 1) {
-    return {data, static_cast<std::ptrdiff_t>(row), 0, 1, step, height / 2 * 2 - 1};
+template <class T>
+Component<T> quarter(T* data, std::uint64_t row, std::int32_t height, std::int32_t width, std::ptrdiff_t step = 1) {
+    return {data, static_cast<std::ptrdiff_t>(row), 0, 1, step, height / 2 * 2 - 1, width / 2 * 2 - 1};
 }
 
 // Two chroma rows that share one of luma's length.
 template <class T> Component<T> half_in_pairs(T* data, std::uint64_t row, std::int32_t width) {
-    return {data, static_cast<std::ptrdiff_t>(row), width / 2, 1, 1};
+    return {data, static_cast<std::ptrdiff_t>(row), width / 2, 1, 1, PTRDIFF_MAX, width / 2 * 2 - 1};
 }
 
 template <class T> void place_packed(const KelN_Tensor& tensor, T* data, bool luma_first, Picture<T>& picture) {
@@ -60,7 +61,9 @@ std::uint32_t place_in_one(const LayerCall& call, PictureFormat format, const Ke
     if (below) picture.height = picture.height * 2 / 3;
     if (!below && tensor.shape[kC] < 2) return KELN_FAIL(kNetInvalid, "[ERROR] The picture has no chroma.");
     T* const chroma = data + (below ? static_cast<std::uint64_t>(picture.height) * distance.row : distance.channel);
-    if (picture.height < 2 || (picture.width % 2 != 0 && distance.row == tensor.shape[kW]))
+    // A picture that is written has chroma for an odd last column too, behind its rows.
+    const bool has_room = std::is_const_v<T> || picture.width % 2 == 0 || distance.row > tensor.shape[kW];
+    if (picture.height < 2 || picture.width < 2 || !has_room)
         return KELN_FAIL(kNetInvalid, "[ERROR] The picture has no chroma for its last row or column.");
     picture.components[0] = full(data, distance.row);
     if (format == PictureFormat::kNv) {
@@ -68,8 +71,8 @@ std::uint32_t place_in_one(const LayerCall& call, PictureFormat format, const Ke
         if (std::is_const_v<T> && tensor.layout != kNv21 && tensor.layout != kNv12)
             return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Input Data Layout.");
         const std::ptrdiff_t u = tensor.layout == kNv12 ? 0 : 1;
-        picture.components[1] = quarter(chroma + u, distance.row, picture.height, 2);
-        picture.components[2] = quarter(chroma + 1 - u, distance.row, picture.height, 2);
+        picture.components[1] = quarter(chroma + u, distance.row, picture.height, picture.width, 2);
+        picture.components[2] = quarter(chroma + 1 - u, distance.row, picture.height, picture.width, 2);
         return kNetOk;
     }
     if (format == PictureFormat::kYuv422) {
@@ -80,8 +83,8 @@ std::uint32_t place_in_one(const LayerCall& call, PictureFormat format, const Ke
     }
     const ChromaPlanes planes = chroma_planes(call.net, tensor);
     const int u = format == PictureFormat::kI420 ? 1 : 2;
-    picture.components[u] = quarter(chroma, planes.row, picture.height);
-    picture.components[3 - u] = quarter(chroma + planes.second, planes.row, picture.height);
+    picture.components[u] = quarter(chroma, planes.row, picture.height, picture.width);
+    picture.components[3 - u] = quarter(chroma + planes.second, planes.row, picture.height, picture.width);
     return kNetOk;
 }
 
@@ -96,8 +99,8 @@ std::uint32_t place_pairs_apart(const LayerCall& call, std::uint32_t batch, Pict
         return KELN_FAIL(kNetInvalid, "[ERROR] Unsupported input's layout (%u, %u).", luma.layout, pairs.layout);
     const auto* chroma = start<const std::uint8_t>(pairs, batch);
     const std::ptrdiff_t u = pairs.layout == kUvPlane ? 0 : 1;
-    picture.components[1] = quarter(chroma + u, strides(pairs).row, picture.height, 2);
-    picture.components[2] = quarter(chroma + 1 - u, strides(pairs).row, picture.height, 2);
+    picture.components[1] = quarter(chroma + u, strides(pairs).row, picture.height, picture.width, 2);
+    picture.components[2] = quarter(chroma + 1 - u, strides(pairs).row, picture.height, picture.width, 2);
     return kNetOk;
 }
 
@@ -118,7 +121,7 @@ std::uint32_t place_planes_apart(const LayerCall& call, PictureFormat format, st
         const std::uint64_t row = strides(plane).row;
         picture.components[format == PictureFormat::kYv12 ? 3 - i : i] =
             in_pairs    ? half_in_pairs(data, row, picture.width)
-            : rows == 2 ? quarter(data, row, picture.height)
+            : rows == 2 ? quarter(data, row, picture.height, 2 * width)
                         : half_wide(data, row);
     }
     return kNetOk;

@@ -34,7 +34,9 @@ template <class T> struct Component {
     std::ptrdiff_t odd_row;  // from an even row to the next; 0: a sample serves both
     int halved = 0;
     std::ptrdiff_t step = 1;
-    std::ptrdiff_t last = PTRDIFF_MAX; // row that serves all behind it: an odd last one has no chroma of its own
+    // The row and column that serve all behind them: an odd last one has no chroma of its own.
+    std::ptrdiff_t last = PTRDIFF_MAX;
+    std::int32_t last_column = INT32_MAX;
 
     SampleRow<T> row(std::ptrdiff_t y) const {
         y = std::min(y, last);

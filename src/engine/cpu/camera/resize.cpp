@@ -37,10 +37,10 @@ struct CropAxis {
 struct Crop {
     CropAxis rows, columns;
 
-    Crop(const KelN_CropRectangle& crop, const Picture<const std::uint8_t>& picture, const Picture<std::uint8_t>& out)
-        : rows{std::max(crop.top, 0), crop.height, picture.height, out.height}, columns{std::max(crop.left, 0),
-                                                                                        crop.width, picture.width,
-                                                                                        out.width} {}
+    // `width` is that of the picture, as far as a component serves it.
+    Crop(const KelN_CropRectangle& crop, const Picture<std::uint8_t>& out, std::int32_t height, std::int32_t width)
+        : rows{std::max(crop.top, 0), crop.height, height, out.height}, columns{std::max(crop.left, 0), crop.width,
+                                                                                width, out.width} {}
 };
 
 void interpolate(const Component<const std::uint8_t>& from, const Component<std::uint8_t>& to, const Crop& crop) {
@@ -86,9 +86,12 @@ std::uint32_t resize(const OperatorCall& call, PictureFormat format, const KelN_
         if (call.output().shape[kN] != call.input().shape[kN] || picture.count != out.count ||
             call.output().shape[kC] > 3 || picture.width < 1 || picture.height < 1)
             return KELN_FAIL(kNetInvalid, "[ERROR] The output does not fit the picture.");
-        const Crop crop(rectangle, picture, out);
-        for (int c = 0; c < picture.count; ++c)
-            (mode == kNearest ? take_nearest : interpolate)(picture.components[c], out.components[c], crop);
+        for (int c = 0; c < picture.count; ++c) {
+            const auto& component = picture.components[c];
+            const std::int32_t width = std::min(picture.width - 1, component.last_column) + 1;
+            const Crop crop(rectangle, out, picture.height, width);
+            (mode == kNearest ? take_nearest : interpolate)(component, out.components[c], crop);
+        }
         finish(out);
     }
     return kNetOk;

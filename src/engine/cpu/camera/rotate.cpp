@@ -49,9 +49,10 @@ void sample(const Component<const T>& component, Place place, const Place& step,
         const auto between = [](std::int64_t a, std::int64_t b, std::int64_t share) {
             return a + (((b - a) * share) >> 16);
         };
+        const std::int64_t next = std::min<std::int64_t>(x + 1, component.last_column);
         const std::int64_t share_x = place.x & 0xFFFF, share_y = place.y & 0xFFFF;
         out[i] = static_cast<T>(
-            between(between(above[x], above[x + 1], share_x), between(below[x], below[x + 1], share_x), share_y));
+            between(between(above[x], above[next], share_x), between(below[x], below[next], share_x), share_y));
     }
 }
 
