@@ -35,7 +35,7 @@ cv::Mat small_luminance(const cv::Mat& frame, int bayer) {
         std::vector<float> sum(static_cast<std::size_t>(small.cols));
         for (int row = cells * y; row < cells * (y + 1); ++row) {
             const CellRow line(frame, row, bayer);
-            for (int x = 0; x < small.cols * cells; ++x) sum[static_cast<std::size_t>(x / cells)] += line.luminance(x);
+            for (int x = 0; x < small.cols * cells; ++x) sum[static_cast<std::size_t>(x / cells)] += line[x].luminance();
         }
         for (int x = 0; x < small.cols; ++x)
             small.at<float>(y, x) = sum[static_cast<std::size_t>(x)] / static_cast<float>(cells * cells);

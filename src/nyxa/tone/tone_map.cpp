@@ -31,59 +31,90 @@ float bend_to_white(float value, float white) {
 }
 
 // The gains of a frame's cells, by their own brightness. Where an edge crosses a cell, that is neither the one side's
-// nor the other's: there each sample takes the gain of the cells on its own side, or bright edges would be dotted.
+// nor the other's: there each sample takes the gain of the evenest of the four squares around it, or bright edges would
+// be dotted.
 class CellGains {
 public:
-    // With one more entry on each side.
     struct Row {
+        std::vector<float> slope;
+        std::vector<float> offset;
         std::vector<float> gain;
         std::vector<float> contrast;
     };
 
     CellGains(const cv::Mat& frame, int bayer, const ToneMap& map, float scale)
-        : frame_(frame), bayer_(bayer), most_gain_(map.most_gain), scale_(scale),
+        : frame_(frame), bayer_(bayer), positions_(bayer_positions(bayer)), most_gain_(map.most_gain), scale_(scale),
           slopes_(map.slope, frame.cols / 2, frame.rows / 2), offsets_(map.offset, frame.cols / 2, frame.rows / 2) {}
 
-    void row(int y, std::vector<float>& scratch, Row& row) const {
-        const int width = frame_.cols / 2;
-        row.gain.resize(static_cast<std::size_t>(width) + 2);
-        row.contrast.resize(row.gain.size());
-        std::vector<float>& slope = row.contrast; // until its own values take its place
-        slopes_.row(y, scratch, slope.data() + 1);
-        offsets_.row(y, scratch, row.gain.data() + 1);
+    void read(int y, std::vector<float>& scratch, Row& row) const {
+        const auto width = static_cast<std::size_t>(frame_.cols / 2);
+        for (std::vector<float>* list : {&row.slope, &row.offset, &row.gain, &row.contrast}) list->resize(width);
+        slopes_.row(y, scratch, row.slope.data());
+        offsets_.row(y, scratch, row.offset.data());
         const CellRow cells(frame_, y, bayer_);
-        float* gain = row.gain.data() + 1;
-        float* contrast = row.contrast.data() + 1;
-        for (int x = 0; x < width; ++x) {
-            const float luminance = std::max(cells.luminance(x), kBlack);
-            const float wanted = luminance * stops_to_gain(contrast[x] * fast_log2(luminance) + gain[x]);
-            gain[x] = std::max(bend_to_white(wanted, stops_to_gain(gain[x])) / luminance, 1.0f) * scale_;
-            contrast[x] = cells.contrast(x);
-        }
-        for (std::vector<float>* list : {&row.gain, &row.contrast}) {
-            list->front() = (*list)[1];
-            list->back() = (*list)[list->size() - 2];
+        for (std::size_t x = 0; x < width; ++x) {
+            const Cell cell = cells[static_cast<int>(x)];
+            row.gain[x] = gain(cell.luminance(), row.slope[x], row.offset[x]);
+            row.contrast[x] = cell.contrast();
         }
     }
 
-    // For a sample of cell `x` that lies toward the cell at `x` + `side` and toward the row `beside`.
-    static float of_sample(const Row& own, const Row& beside, int x, int side) {
-        constexpr float kEven = 0.002f; // contrast up to which a cell speaks for itself
-        const float* gain = own.gain.data() + 1 + x;
-        const float* contrast = own.contrast.data() + 1 + x;
-        const float* gain_beside = beside.gain.data() + 1 + x;
-        const float* contrast_beside = beside.contrast.data() + 1 + x;
-        const float a = 1 / (kEven + contrast[side]), b = 1 / (kEven + contrast_beside[0]),
-                    c = 1 / (kEven + contrast_beside[side]);
-        const float around = (a * gain[side] + b * gain_beside[0] + c * gain_beside[side]) / (a + b + c);
-        return gain[0] + contrast[0] / (kEven + contrast[0]) * (around - gain[0]);
+    static bool has_edge(const Row& row, std::size_t x) { return row.contrast[x] > kEdge; }
+
+    // The gains of the four samples of a cell with an edge.
+    std::array<float, 4> at_edge(const Row& row, int x, int y) const {
+        const auto at = static_cast<std::size_t>(x);
+        float samples[4][4]; // the cell's in the middle
+        for (int j = 0; j < 4; ++j) {
+            const auto* line = frame_.ptr<std::int32_t>(mirrored(2 * y - 1 + j, frame_.rows));
+            for (int i = 0; i < 4; ++i)
+                samples[j][i] = static_cast<float>(line[mirrored(2 * x - 1 + i, frame_.cols)]) * 0x1p-18f;
+        }
+        float weights[3][3], lights[3][3]; // of the squares that share a sample with the cell
+        for (int j = 0; j < 3; ++j)
+            for (int i = 0; i < 3; ++i) {
+                // Every square has all colours, in an order that depends on where it begins.
+                const auto sample = [&](BayerChannel channel) {
+                    const int place = positions_[channel] ^ ((j + 1) % 2 * 2 + (i + 1) % 2);
+                    return samples[j + place / 2][i + place % 2];
+                };
+                const Cell square = {sample(kRed), sample(kGreenOnRed), sample(kGreenOnBlue), sample(kBlue)};
+                weights[j][i] = 1 / (kNoise + square.contrast());
+                lights[j][i] = weights[j][i] * square.luminance();
+            }
+        const auto around = [](const float(&of)[3][3], int i, int j) {
+            return of[j][i] + of[j][i + 1] + of[j + 1][i] + of[j + 1][i + 1];
+        };
+        const float own = lights[1][1] / weights[1][1];
+        const float edge = (row.contrast[at] - kEdge) / row.contrast[at];
+        std::array<float, 4> gains;
+        for (int i = 0; i < 4; ++i) {
+            const float light = around(lights, i % 2, i / 2) / around(weights, i % 2, i / 2);
+            gains[static_cast<std::size_t>(i)] = gain(own + edge * (light - own), row.slope[at], row.offset[at]);
+        }
+        return gains;
     }
 
 private:
+    static constexpr float kNoise = 0.0002f; // contrast that says nothing
+    static constexpr float kEdge = 0.002f;   // from here on an edge is likely
+
+    // Keeps the colours in their places.
+    static int mirrored(int place, int size) {
+        return place < 0 ? -place : place < size ? place : 2 * size - 2 - place;
+    }
+
+    float gain(float luminance, float slope, float offset) const {
+        luminance = std::max(luminance, kBlack);
+        const float wanted = luminance * stops_to_gain(slope * fast_log2(luminance) + offset);
+        return std::max(bend_to_white(wanted, stops_to_gain(offset)) / luminance, 1.0f) * scale_;
+    }
+
     float stops_to_gain(float stops) const { return std::min(fast_exp2(std::clamp(stops, 0.0f, 16.0f)), most_gain_); }
 
     const cv::Mat& frame_;
     int bayer_;
+    std::array<int, 4> positions_;
     float most_gain_;
     float scale_;
     EnlargedPlane<float> slopes_;
@@ -119,29 +150,26 @@ ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float mos
 void apply_tone_map(const cv::Mat& frame, int bayer, const ToneMap& map, cv::Mat& output, int output_bits) {
     const auto white = static_cast<float>((1 << output_bits) - 1);
     const CellGains gains(frame, bayer, map, white * 0x1p-18f);
+    const auto map_sample = [&](std::int32_t sample, float gain) {
+        return static_cast<std::uint16_t>(static_cast<int>(std::min(static_cast<float>(sample) * gain, white)));
+    };
     const int width = frame.cols / 2;
-    const int height = frame.rows / 2;
-    parallel_ranges(height, 32, [&](int begin, int end) {
-        std::array<CellGains::Row, 3> rows; // those above, at and below the current one
+    parallel_ranges(frame.rows / 2, 32, [&](int begin, int end) {
+        CellGains::Row row;
         std::vector<float> scratch;
-        for (int i = 0; i < 2; ++i) gains.row(std::max(begin - 1 + i, 0), scratch, rows[static_cast<std::size_t>(i)]);
         for (int y = begin; y < end; ++y) {
-            gains.row(std::min(y + 1, height - 1), scratch, rows[2]);
-            for (const int parity : {0, 1}) {
-                const auto* in = frame.ptr<std::int32_t>(2 * y + parity);
-                auto* out = output.ptr<std::uint16_t>(2 * y + parity);
-                const CellGains::Row& beside = rows[parity == 0 ? 0 : 2];
-                const auto map_sample = [&](int x, int column) {
-                    const float gain = CellGains::of_sample(rows[1], beside, x, column == 0 ? -1 : 1);
-                    const float value = std::min(static_cast<float>(in[2 * x + column]) * gain, white);
-                    out[2 * x + column] = static_cast<std::uint16_t>(static_cast<int>(value));
-                };
-                for (int x = 0; x < width; ++x) {
-                    map_sample(x, 0);
-                    map_sample(x, 1);
-                }
+            gains.read(y, scratch, row);
+            const std::int32_t* in[2] = {frame.ptr<std::int32_t>(2 * y), frame.ptr<std::int32_t>(2 * y + 1)};
+            std::uint16_t* out[2] = {output.ptr<std::uint16_t>(2 * y), output.ptr<std::uint16_t>(2 * y + 1)};
+            for (const int line : {0, 1})
+                for (int x = 0; x < 2 * width; ++x)
+                    out[line][x] = map_sample(in[line][x], row.gain[static_cast<std::size_t>(x / 2)]);
+            for (int x = 0; x < width; ++x) {
+                if (!CellGains::has_edge(row, static_cast<std::size_t>(x))) continue;
+                const std::array<float, 4> own = gains.at_edge(row, x, y);
+                for (int i = 0; i < 4; ++i)
+                    out[i / 2][2 * x + i % 2] = map_sample(in[i / 2][2 * x + i % 2], own[static_cast<std::size_t>(i)]);
             }
-            std::rotate(rows.begin(), rows.begin() + 1, rows.end());
         }
     });
 }

@@ -13,20 +13,13 @@ namespace nyxe {
 
 constexpr int kWideBits = 18;
 
-// One row of its 2 x 2 cells.
-class CellRow {
-public:
-    CellRow(const cv::Mat& frame, int y, int bayer) {
-        const std::array<int, 4> positions = bayer_positions(bayer);
-        for (std::size_t channel = 0; channel < 4; ++channel)
-            samples_[channel] = frame.ptr<std::int32_t>(2 * y + positions[channel] / 2) + positions[channel] % 2;
-    }
+// The samples of a 2 x 2 square, 0..1.
+struct Cell {
+    float r, g_on_red, g_on_blue, b;
 
     // Of the colours as the eye sees them, 0..1. It leans toward the brightest channel, which clips first.
-    float luminance(int x) const {
-        const float r = at(kRed, x);
-        const float g = (at(kGreenOnRed, x) + at(kGreenOnBlue, x)) / 2;
-        const float b = at(kBlue, x);
+    float luminance() const {
+        const float g = (g_on_red + g_on_blue) / 2;
         const float seen_r = std::clamp(1.6328f * r - 0.6172f * g - 0.0156f * b, 0.0f, 1.0f);
         const float seen_g = std::clamp(-0.1719f * r + 1.3828f * g - 0.2109f * b, 0.0f, 1.0f);
         const float seen_b = std::clamp(0.1250f * r - 0.4043f * g + 1.4795f * b, 0.0f, 1.0f);
@@ -35,11 +28,22 @@ public:
 
     // How much its two greens differ, as a share of their sum, to the fourth power: little for noise, near 1 where an
     // edge crosses the cell.
-    float contrast(int x) const {
-        const float a = at(kGreenOnRed, x), b = at(kGreenOnBlue, x);
-        const float share = (a - b) / (a + b + 0x1p-14f);
+    float contrast() const {
+        const float share = (g_on_red - g_on_blue) / (g_on_red + g_on_blue + 0x1p-14f);
         return share * share * share * share;
     }
+};
+
+// One row of the frame's cells.
+class CellRow {
+public:
+    CellRow(const cv::Mat& frame, int y, int bayer) {
+        const std::array<int, 4> positions = bayer_positions(bayer);
+        for (std::size_t channel = 0; channel < 4; ++channel)
+            samples_[channel] = frame.ptr<std::int32_t>(2 * y + positions[channel] / 2) + positions[channel] % 2;
+    }
+
+    Cell operator[](int x) const { return {at(kRed, x), at(kGreenOnRed, x), at(kGreenOnBlue, x), at(kBlue, x)}; }
 
 private:
     float at(BayerChannel channel, int x) const { return static_cast<float>(samples_[channel][2 * x]) * 0x1p-18f; }
