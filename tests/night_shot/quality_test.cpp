@@ -206,6 +206,48 @@ TEST_F(Quality, ShowsAMovingLampOnce) {
     }
 }
 
+// Tone brightens the dark side of an edge more than the bright one. Samples between them must not get the wrong gain.
+TEST_F(Quality, LeavesNoDotsAroundLights) {
+    sim::CaptureSettings settings;
+    settings.sensor_gain = 1;
+    for (const int bayer : {ZBP_RGGB, ZBP_GBRG}) {
+        settings.bayer = bayer;
+        shoot(sim::street_scene(1024, 768), settings);
+        const cv::Mat truth = capture_->truth(shot_.record.reference);
+        const View<const std::uint16_t> samples = picture().samples;
+        const auto stands_out = [](auto&& at, int x, int y) {
+            return at(x, y) > 1.5f * std::max({at(x - 2, y), at(x + 2, y), at(x, y - 2), at(x, y + 2)});
+        };
+        int dots = 0;
+        for (int y = shot_.rect.top + 2; y < shot_.rect.bottom - 2; ++y)
+            for (int x = shot_.rect.left + 2; x < shot_.rect.right - 2; ++x)
+                dots += samples.at(x, y) > 300 &&
+                        stands_out([&](int i, int j) { return static_cast<float>(samples.at(i, j)); }, x, y) &&
+                        !stands_out([&](int i, int j) { return truth.at<float>(j, i); }, x, y);
+        EXPECT_LT(dots, 60) << bayer;
+    }
+}
+
+// Green that clips in the longest exposure is no lamp, also where one passed.
+TEST_F(Quality, KeepsBrightColoursWhereThingsMove) {
+    sim::Scene scene = sim::street_scene(640, 528);
+    const float green[3] = {1.2f, 2.4f, 0.35f};
+    std::vector<cv::Rect> leaves;
+    for (int x = 230; x < 440; x += 30) leaves.emplace_back(x, 270, 20, 180);
+    for (const cv::Rect& leaf : leaves)
+        for (std::size_t i = 0; i < 3; ++i)
+            scene.light[i](leaf + cv::Point(sim::Scene::kMargin, sim::Scene::kMargin)).setTo(green[i]);
+    for (camera_state = 2; camera_state <= 3; ++camera_state) {
+        shoot(scene);
+        const cv::Mat truth = capture_->truth(shot_.record.reference);
+        int white = 0;
+        for (int y = 281; y < 440; y += 2)
+            for (int x = 221; x < 450; x += 2)
+                white += truth.at<float>(y, x) < 0.25f && picture().samples.at(x, y) > 500;
+        EXPECT_EQ(white, 0) << camera_state;
+    }
+}
+
 TEST_F(Quality, HeedsWhatTheCameraKnows) {
     const sim::Scene street = sim::street_scene(640, 528).dimmed(0.25f);
     const auto median_in_stops = [&](const sim::CaptureSettings& settings) {

@@ -38,8 +38,8 @@ struct YRatioRow {
 
     Values luma;      // on the scale that the exposures share
     Values ratio;     // of the Bayer samples to it
-    Values green;     // these two as the sensor saw them
-    Values brightest; // of the three colours
+    Values brightest; // of the three colours, as the sensor saw them
+    Values dimmest;
 };
 
 class ColourTile {
@@ -63,8 +63,8 @@ public:
             const float light = (7 * most + 3 * (seen[0] + seen[1] + seen[2])) * (1.0f / 16) + 1;
             row.luma[x] = light * gain;
             row.ratio[x] = static_cast<float>(samples[x]) / light;
-            row.green[x] = g;
             row.brightest[x] = std::max(std::max(r, g), b);
+            row.dimmest[x] = std::min(std::min(r, g), b);
         }
     }
 
@@ -94,7 +94,7 @@ void mix(YRatioRow& dark, const YRatioRow& bright, const Clipping& clipping, con
             continue;
         }
         const float moved = row.moved[static_cast<std::size_t>(left) + x] * (1.0f / 255);
-        const float lamp = clipping.unsure(bright.green[x]) * std::max(share[x] * (2.0f / 128) - 1, 0.0f);
+        const float lamp = clipping.unsure(bright.dimmest[x]) * std::max(share[x] * (2.0f / 128) - 1, 0.0f);
         const float lit = lamp * std::max(row.light[static_cast<std::size_t>(left) + x] - mixed, 0.0f);
         const float ratio = dark.ratio[x] + (colour + moved * (taken - colour)) * (bright.ratio[x] - dark.ratio[x]);
         dark.luma[x] = mixed + still + moved * (lit - still);

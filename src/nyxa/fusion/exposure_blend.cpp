@@ -16,12 +16,6 @@ namespace nyxe {
 
 namespace {
 
-int green_column(int bayer, int y) {
-    const std::array<int, 4> positions = bayer_positions(bayer);
-    const int on_even_rows = std::min(positions[kGreenOnRed], positions[kGreenOnBlue]);
-    return y % 2 == 0 ? on_even_rows : 1 - on_even_rows;
-}
-
 // Exactly the brighter sample where it has the whole share, whatever the darker one says.
 float mix_samples(float dark, float bright, float share) {
     return share >= 1 ? bright : dark + share * (bright - dark);
@@ -46,38 +40,42 @@ struct Mixer {
     }
 
     // The same where things have moved. There the weights alone say which exposure counts, since the other one shows
-    // something else, and a lamp is as bright as it was nearby: white, when its green is clipped. `green` is the first
-    // column with a green sample.
+    // something else, and a lamp is as bright as it was nearby. `lamps` says for each cell how far it is one.
     template <class T>
-    void mix_moved(const std::uint16_t* dark, const std::uint16_t* bright, const BlendRow& row, int green, int width,
-                   T* out) const {
-        float lamp = 0;
+    void mix_moved(const std::uint16_t* dark, const std::uint16_t* bright, const BlendRow& row, const float* lamps,
+                   int width, T* out) const {
         for (int x = 0; x < width; ++x) {
-            // `out` may be `bright`: the pair's green is read before it is written.
-            if (x % 2 == 0) lamp = clipping.unsure(bright[x + green]);
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
             const float mixed = mix_samples(p, r, clipping.taken(row.share[x], bright[x]));
             const float still = clipping.unsure(bright[x]) * (std::max(p, r) - mixed);
             const float lit =
-                lamp * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f) * std::max(row.light[x] - mixed, 0.0f);
+                lamps[x / 2] * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f) * std::max(row.light[x] - mixed, 0.0f);
             const float moved = row.moved[x] * (1.0f / 255);
             out[x] = static_cast<T>(static_cast<int>(mixed + still + moved * (lit - still) + 0.5f));
         }
     }
+
+    // Lamps are clipped in all colours: what is clipped in green alone may be a leaf.
+    void find_lamps(const std::uint16_t* even, const std::uint16_t* odd, std::vector<float>& lamps) const {
+        for (std::size_t i = 0; i < lamps.size(); ++i)
+            lamps[i] = clipping.unsure(std::min({even[2 * i], even[2 * i + 1], odd[2 * i], odd[2 * i + 1]}));
+    }
 };
 
-template <class T>
-void blend(const Exposure& darker, const Exposure& brighter, const BlendMaps& maps, int bayer, cv::Mat& mixed) {
+template <class T> void blend(const Exposure& darker, const Exposure& brighter, const BlendMaps& maps, cv::Mat& mixed) {
     const Mixer mixer = {darker.gain, brighter.gain, Clipping(brighter)};
-    parallel_ranges(mixed.rows, 32, [&](int begin, int end) {
+    parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
         BlendRow row(maps, mixed.cols);
-        for (int y = begin; y < end; ++y) {
+        std::vector<float> lamps(static_cast<std::size_t>(mixed.cols / 2));
+        for (int y = 2 * begin; y < 2 * end; ++y) {
             const auto* dark = darker.samples.ptr<std::uint16_t>(y);
             const auto* bright = brighter.samples.ptr<std::uint16_t>(y);
+            // `mixed` may be the brighter frame: a cell is read before it is written.
+            if (maps.moving && y % 2 == 0) mixer.find_lamps(bright, brighter.samples.ptr<std::uint16_t>(y + 1), lamps);
             row.read(y);
             if (row.moved != nullptr)
-                mixer.mix_moved(dark, bright, row, green_column(bayer, y), mixed.cols, mixed.ptr<T>(y));
+                mixer.mix_moved(dark, bright, row, lamps.data(), mixed.cols, mixed.ptr<T>(y));
             else
                 mixer.mix(dark, bright, row.share, mixed.cols, mixed.ptr<T>(y));
         }
@@ -137,12 +135,12 @@ MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, con
 }
 
 void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights,
-                     const MovedLights& lights, int bayer, cv::Mat& mixed) {
+                     const MovedLights& lights, int /*bayer*/, cv::Mat& mixed) {
     const BlendMaps maps(weights, lights, darker.gain * static_cast<float>(white_level(darker.bits)), mixed.size());
     if (mixed.depth() == CV_32S)
-        blend<std::int32_t>(darker, brighter, maps, bayer, mixed);
+        blend<std::int32_t>(darker, brighter, maps, mixed);
     else
-        blend<std::uint16_t>(darker, brighter, maps, bayer, mixed);
+        blend<std::uint16_t>(darker, brighter, maps, mixed);
 }
 
 void whiten_lamps(cv::Mat& frame, int bayer, int bits) {

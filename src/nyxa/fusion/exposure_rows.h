@@ -41,7 +41,7 @@ public:
     }
 
     // Samples up to here are right, whatever the weights say.
-    float right_up_to() const { return 0.65f * clipped_; }
+    float right_up_to() const { return 0.76f * clipped_; }
 
     // 1 where the sample is clipped: it says how bright the spot is at least.
     float unsure(float sample) const { return std::clamp((sample - unclipped_) / (clipped_ - unclipped_), 0.0f, 1.0f); }

@@ -77,8 +77,8 @@ cv::Mat settle_ghost_weights(const cv::Mat& weights, const cv::Mat& ghosts, cons
 
 cv::Mat find_still_windows(const AlignedExposure& darker, const AlignedExposure& brighter) {
     constexpr int kClipped = 235;
-    constexpr int kLeastShare = 100; // of the picture: smaller lights are lamps
-    cv::Mat windows = brighter.brightest > kClipped;
+    constexpr int kLeastShare = 100;            // of the picture: smaller lights are lamps
+    cv::Mat windows = brighter.gray > kClipped; // in all colours
     remove_small_regions(windows, static_cast<int>(windows.total()) / kLeastShare);
     const float least = 0.8f * std::exp2(darker.ev - brighter.ev);
     int code = 0; // from which on the darker exposure is as bright as the other one's white
