@@ -255,8 +255,9 @@ TEST(CachedConvolution, StaysInTheMemoryOfItsScratchTensor) {
     writer.constant(layer, {{16 * 16, 1, 1, 1, 1}, kF32, kTransformedBlocks}, weights.data());
     writer.output(to);
     Model model = writer.finish();
-    // The tensor keeps its shape, but has the last 16 bytes of the workspace alone.
+    // The tensor keeps its shape, but has only 16 bytes, which are the workspace's last.
     KelN_Net& net = *reinterpret_cast<KelN_Net*>(model.image.data());
+    net.workspace_size += 16;
     KelN_Tensor& scratch = net.at<KelN_Tensor>(extension(net)->scratch);
     const KelN_OffsetList& starts = net.at<KelN_MemPlanner>(net.planner).starts;
     (&net.at<std::uint32_t>(starts.first))[scratch.block - 1] = 8 + net.workspace_size - 16;

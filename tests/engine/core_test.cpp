@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numeric>
 
@@ -141,6 +142,62 @@ TEST(Core, SurvivesAnyWrongNumberInAnImage) {
     EXPECT_GT(refused, 1000);
 }
 
+// A convolution whose weights stand in plain order, or in one that works in the net's scratch tensor.
+Model one_convolution(std::uint32_t order, const std::function<void(const LayerCall&, KelN_MemPlanner&)>& damage) {
+    NetWriter writer;
+    const std::uint32_t from = writer.input({{1, 4, 40, 40, 1}}), to = writer.tensor();
+    const std::uint32_t layer = writer.layer(KelN_OpType::Conv, {&from, 1}, {&to, 1});
+    auto& conv = writer.parameters<KelN_ConvLayer>(layer);
+    conv.channels = 8;
+    conv.kernel_h = conv.kernel_w = 3;
+    conv.pad_mode = kPadSame;
+    const std::vector<float> weights(8 * 4 * 9, 1e9f);
+    writer.constant(layer, {{8 * 4 * 9, 1, 1, 1, 1}, kF32, order}, weights.data());
+    writer.output(to);
+    Model model = writer.finish();
+    KelN_Net& net = header(model);
+    damage({net, net.element(net.middle, 0)}, net.at<KelN_MemPlanner>(net.planner));
+    return model;
+}
+
+TEST(Core, KeepsScratchMemoryApartFromTensors) {
+    const auto created = [](std::uint32_t order, auto damage) {
+        LoadedNet net(one_convolution(order, damage));
+        return net.create();
+    };
+    const auto start_of = [](const LayerCall& call, KelN_MemPlanner& plan, const KelN_Tensor& tensor) -> auto& {
+        return (&call.net.at<std::uint32_t>(plan.starts.first))[tensor.block - 1];
+    };
+    const auto shared = [](const LayerCall& call) -> auto& {
+        return call.net.at<KelN_Tensor>(extension(call.net)->scratch);
+    };
+    constexpr std::uint32_t kBlocks = 36;
+    const auto nothing = [](const LayerCall&, KelN_MemPlanner&) {};
+    EXPECT_EQ(created(kPlanar, nothing), kNetOk);
+    EXPECT_EQ(created(kBlocks, nothing), kNetOk);
+    // The output over the layer's own scratch memory, which lies last, and over the scratch tensor.
+    EXPECT_EQ(created(kPlanar,
+                      [&](const LayerCall& call, KelN_MemPlanner& plan) {
+                          start_of(call, plan, call.output()) =
+                              8 + (call.net.workspace_size - call.output().capacity) / 16 * 16;
+                      }),
+              kNetInvalid);
+    EXPECT_EQ(created(kBlocks,
+                      [&](const LayerCall& call, KelN_MemPlanner& plan) {
+                          start_of(call, plan, call.output()) = start_of(call, plan, shared(call));
+                      }),
+              kNetInvalid);
+    // The net's input as scratch tensor: it uses the caller's buffer.
+    EXPECT_EQ(created(kBlocks,
+                      [&](const LayerCall& call, KelN_MemPlanner&) {
+                          call.input().storage_kind = 1;
+                          call.input().block = shared(call).block;
+                          call.input().capacity = shared(call).capacity;
+                          extension(call.net)->scratch = call.net.offset_of(&call.input());
+                      }),
+              kNetInvalid);
+}
+
 TEST(Core, RunsAsOftenAsItIsCreated) {
     LoadedNet net(small_model());
     std::vector<float> in(2 * 6 * 5);
@@ -172,6 +229,9 @@ TEST(Core, TakesSmallerShapesAndRefusesLargerOnes) {
     const std::uint32_t too_large[] = {1, 2, 7, 9, 1};
     qubo_set_input_shape5d(fits.get(), 0, too_large);
     EXPECT_EQ(qubo_net_run(fits.get(), 0), kNetTooSmall);
+    const std::uint32_t beyond_counting[] = {0x7fffffff, 0x7fffffff, 6, 5, 1};
+    qubo_set_input_shape5d(fits.get(), 0, beyond_counting);
+    EXPECT_EQ(qubo_net_run(fits.get(), 0), kNetInvalid);
     ASSERT_EQ(run(fits, in, out), kNetOk) << "and goes on with the old shape";
     EXPECT_EQ(out, expected);
 }

@@ -85,6 +85,14 @@ TEST(Pooling, WholePlanes) {
     }
 }
 
+TEST(Pooling, AveragesWholeFramesOfBytes) {
+    OneLayer layer(KelN_OpType::Pooling, {{.type = kU8}});
+    layer.input(Values<std::uint8_t>({1, 1, 3072, 4096}, [](std::size_t) { return 200; }));
+    layer.parameters<KelN_PoolingLayer>().global = 1;
+    layer.parameters<KelN_PoolingLayer>().method = kAverage;
+    EXPECT_EQ(layer.run<std::uint8_t>().data[0], 200);
+}
+
 TEST(Pooling, AveragesOfFourByFourBytesRoundHalvesDown) {
     for (const auto& [sum, wanted] : {std::pair{24, 1}, {40, 2}, {41, 3}}) {
         Values<std::uint8_t> in({1, 1, 4, 4}, [](std::size_t) { return 0; });

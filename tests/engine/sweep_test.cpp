@@ -142,6 +142,16 @@ const SweepCode* const kCodes[] = {&kBaseSweepCode, &kNewerSweepCode};
 
 int codes() { return newer_processor() ? 2 : 1; }
 
+TEST(Sweep, CountsNoMoreWeightsThanAModelHolds) {
+    Sweep sweep = sweep_of({1, 1, 1, 1, 1, 1, 1}, 1);
+    sweep.channels = sweep.out_channels = 1 << 20;
+    EXPECT_FALSE(countable(sweep));
+    sweep.channels = 1 << 12;
+    EXPECT_TRUE(countable(sweep));
+    sweep.kernel_size = 1 << 24; // of which a phase of a deconvolution may take one
+    EXPECT_FALSE(countable(sweep));
+}
+
 TEST(Sweep, FloatsAgreeWithPlainSums) {
     std::mt19937 random(1);
     std::uniform_real_distribution<float> values(-1, 1);

@@ -28,18 +28,18 @@ public:
                    end(net_.outputs, KelN_OpType::Output);
         // What follows the first `apart` reads the lists again, so nothing may have changed them by overlapping them.
         return header() && free_ranges() && layer_lists() && tensors() && layers() && planner() && apart() && order() &&
-               extension_fields() && workspace_list() && apart();
+               extension_fields() && scratch_apart() && workspace_list() && apart();
     }
 
 private:
     struct Extent {
-        std::uint32_t start, end;
+        std::uint64_t start, end;
     };
 
     // The start of an object of the net.
     bool object(std::uint32_t offset, std::uint64_t size, std::uint32_t alignment = 8) {
         if (offset < header_end_ || offset % alignment != 0 || size > end_ || offset > end_ - size) return false;
-        extents_.push_back({offset, static_cast<std::uint32_t>(offset + size)});
+        extents_.push_back({offset, offset + size});
         return true;
     }
 
@@ -236,6 +236,42 @@ private:
             if (!in_workspace(start, tensor.capacity)) return false;
         }
         return true;
+    }
+
+    // Where the plan puts a tensor in the workspace.
+    Extent place(std::uint32_t offset) const {
+        const KelN_Tensor& tensor = net_.at<KelN_Tensor>(offset);
+        if (tensor.block == 0) return {0, 0};
+        const std::uint32_t start = net_.element(net_.at<KelN_MemPlanner>(net_.planner).starts, tensor.block - 1);
+        return {start, std::uint64_t{start} + tensor.capacity};
+    }
+
+    // Operators keep tables in scratch memory while they write their outputs, so neither may lie over the other.
+    bool scratch_apart() {
+        if (net_.runner_type != kRunnerCpu) return true;
+        const KelN_NetExtension* more = extension(net_);
+        const std::uint32_t shared = more != nullptr ? more->scratch : 0;
+        return for_all_layers(net_, [&](const LayerCall& call) -> std::uint32_t {
+                   const KelN_OpEnvClass* record = find_environment_class(call);
+                   const std::uint32_t* words = &net_.at<std::uint32_t>(call.layer().environment);
+                   const Extent own = record->scratch_bytes != nullptr
+                                          ? Extent{words[1], std::uint64_t{words[1]} + words[record->scratch_size_word]}
+                                          : Extent{0, 0};
+                   const Extent common =
+                       shared != 0 && record->id == kCachedConvolutionId ? place(shared) : Extent{0, 0};
+                   for (const KelN_OffsetList& list : {call.layer().inputs, call.layer().outputs})
+                       for (std::uint32_t i = 0; i < list.count; ++i) {
+                           const std::uint32_t tensor = net_.element(list, i);
+                           // Tensors at the net's ends may use a caller's buffer, whose size the plan does not know.
+                           if (tensor == shared || overlap(place(tensor), own) || overlap(place(tensor), common))
+                               return kNetInvalid;
+                       }
+                   return kNetOk;
+               }) == kNetOk;
+    }
+
+    static bool overlap(const Extent& a, const Extent& b) {
+        return a.start < a.end && b.start < b.end && a.start < b.end && b.start < a.end;
     }
 
     // Every tensor has a block, and every block a description.

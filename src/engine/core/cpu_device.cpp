@@ -19,7 +19,6 @@ struct EnvironmentOf {
 };
 
 constexpr std::uint32_t kConvolution = 109;
-constexpr std::uint32_t kCachedConvolution = 879;
 
 // clang-format off
 constexpr EnvironmentOf kEveryType[] = {
@@ -102,7 +101,7 @@ std::uint32_t environment_id(const LayerCall& call, Op type, const KelN_Tensor& 
     if (five) return tensor.type == kF32 || tensor.type == kU8 ? find(kFiveDimensions, type) : 0;
     if (type == Op::Conv) {
         const bool types = tensor.type == kF32 || tensor.type == kU8;
-        return types && suits_cached_convolution(call) && ready_for_cached_convolution(call) ? kCachedConvolution
+        return types && suits_cached_convolution(call) && ready_for_cached_convolution(call) ? kCachedConvolutionId
                                                                                              : kConvolution;
     }
     const std::uint32_t id = find(kEveryType, type);
@@ -146,7 +145,7 @@ constexpr KelN_DeviceOps kOperations = {
 constinit KelN_Device kCpuDevice = {&kOperations, kRunnerCpu};
 
 bool is_cpu_environment(KelN_OpType type, std::uint32_t id) {
-    if (type == Op::Conv) return id == kConvolution || id == kCachedConvolution;
+    if (type == Op::Conv) return id == kConvolution || id == kCachedConvolutionId;
     return id != 0 &&
            (id == find(kEveryType, type) || id == find(kWideTypes, type) || id == find(kFiveDimensions, type));
 }

@@ -114,12 +114,26 @@ std::uint32_t KelN_Net_GetOutputShape(KelN_Net& net, std::uint32_t layer, std::u
     return KelN_Net_GetInputShape(net, layer, shape, capacity);
 }
 
+namespace {
+
+// Whether the rules of the layers that follow can count with the shape.
+bool is_countable(const KelN_Tensor& tensor) {
+    return tensor_bytes(tensor) < kTooLarge &&
+           std::all_of(tensor.shape, tensor.shape + 5, [](std::uint32_t extent) { return extent <= INT32_MAX; });
+}
+
+} // namespace
+
 std::uint32_t KelN_Net_InferShapes(KelN_Net& net) {
     return for_selected_layers(net, [](const LayerCall& call) -> std::uint32_t {
         const KelN_LayerClass* layer = find_layer_class(call);
         if (layer == nullptr) return kNetInvalid;
         if (layer->rules == nullptr) return KELN_FAIL(kNetUnsupported, "Error: no shape rule for %s.", layer->name);
-        return layer->rules->infer_shape(call);
+        if (const std::uint32_t result = layer->rules->infer_shape(call); result != kNetOk) return result;
+        for (std::uint32_t i = 0; i < call.outputs(); ++i)
+            if (!is_countable(call.output(i)))
+                return KELN_FAIL(kNetInvalid, "Error: the output of %s is too large.", layer->name);
+        return kNetOk;
     });
 }
 

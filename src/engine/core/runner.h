@@ -91,6 +91,8 @@ extern KelN_Device kCpuDevice, kOpenClDevice;
 // Runs one layer of a net that is set up.
 std::uint32_t run_on_cpu(const LayerCall& call);
 
+inline constexpr std::uint32_t kCachedConvolutionId = 879; // works in the net's scratch tensor
+
 // Whether an environment of this processor, or of the GPU, belongs to layers of this operator.
 bool is_cpu_environment(KelN_OpType type, std::uint32_t id);
 bool is_gpu_environment(KelN_OpType type, std::uint32_t id);

@@ -39,20 +39,21 @@ std::uint32_t infer_reshape(const LayerCall& call) {
     for (std::uint32_t axis = 0; axis < 5; ++axis) total *= extent(in, axis);
     std::int64_t known = layer.depth == kInferred ? 1 : static_cast<std::int32_t>(layer.depth);
     std::int64_t shape[4];
-    bool infers = false;
+    bool infers = false, overflows = false;
     for (std::uint32_t axis = 0; axis < 4; ++axis) {
         infers |= layer.shape[axis] == kInferred;
         if (layer.shape[axis] == kInferred) continue;
         shape[axis] = layer.shape[axis] == 0 ? extent(in, axis) : static_cast<std::int32_t>(layer.shape[axis]);
-        known *= shape[axis];
+        overflows |= __builtin_mul_overflow(known, shape[axis], &known);
     }
-    if (infers && layer.depth == 0) return kNetInvalid;
+    if (overflows || (infers && layer.depth == 0)) return kNetInvalid;
     const std::int64_t inferred = known != 0 ? total / known : 0;
     for (std::uint32_t axis = 0; axis < 4; ++axis)
         if (layer.shape[axis] == kInferred) shape[axis] = inferred;
     const std::int64_t depth = layer.depth == kInferred ? inferred : static_cast<std::int32_t>(layer.depth);
     const bool deep = layer.order == kPlanar5D || layer.order == kInterleaved5D;
-    if (layer.depth != 0 && !deep) shape[kC] *= depth; // folded into the channels
+    // Otherwise it is folded into the channels.
+    if (layer.depth != 0 && !deep && __builtin_mul_overflow(shape[kC], depth, &shape[kC])) return kNetInvalid;
     set_shape(out, shape[kN], shape[kC], shape[kH], shape[kW]);
     if (layer.depth != 0 && deep) out.shape[kD] = static_cast<std::uint32_t>(depth);
     return kNetOk;
@@ -154,14 +155,14 @@ std::uint32_t infer_slice(const LayerCall& call) {
     if (layer.axis > (deep ? kD : kW) || call.outputs() > slices ||
         (has_points && slices > std::size(layer.points) + 1))
         return kNetInvalid;
-    const std::int32_t whole = extent(in, layer.axis);
-    std::int32_t start = 0;
+    const std::int64_t whole = extent(in, layer.axis);
+    std::int64_t start = 0;
     for (std::uint32_t k = 0; k < slices; ++k) {
-        std::int32_t size = whole / static_cast<std::int32_t>(slices);
+        std::int64_t size = whole / slices;
         if (has_points) size = (k + 1 < slices ? layer.points[k] : whole) - start;
         if (size < 0) return kNetInvalid;
         start += size;
-        if (k < std::size(layer.sizes)) layer.sizes[k] = size;
+        if (k < std::size(layer.sizes)) layer.sizes[k] = static_cast<std::int32_t>(size);
         if (k >= std::max<std::size_t>(call.outputs(), std::size(layer.sizes))) break; // nobody reads further ones
         if (k >= call.outputs()) continue;
         copy_shape(in, call.output(k), deep ? 5 : 4);

@@ -109,8 +109,13 @@ bool countable(const Sweep& sweep) {
         !fits(sweep.stride_x) || sweep.stride_y == 0 || sweep.stride_x == 0 || taps.rows == 0 || taps.columns == 0)
         return false;
     const std::int64_t pitch = sweep.out_width + reach_x, rows = 4 + reach_y;
-    return fits(std::int64_t{sweep.channels} * sweep.slices) && fits(std::int64_t{sweep.groups} * sweep.out_channels) &&
-           pitch * rows < kMost * 4 && fits(std::int64_t{taps.rows} * taps.columns);
+    const std::int64_t planes = std::int64_t{sweep.channels} * sweep.slices,
+                       outputs = std::int64_t{sweep.groups} * sweep.out_channels;
+    if (!fits(planes) || !fits(outputs) || pitch * rows >= kMost * 4 || !fits(std::int64_t{taps.rows} * taps.columns))
+        return false;
+    constexpr std::int64_t kMostWeights = std::int64_t{1} << 32; // that a model can hold
+    const std::int64_t kernel = planes * sweep.kernel_size;
+    return kernel <= kMostWeights && kernel * outputs <= kMostWeights;
 }
 
 std::size_t float_scratch(const Sweep& sweep) { return static_cast<std::size_t>(plan_strip(sweep, 1).end); }

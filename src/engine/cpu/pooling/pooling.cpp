@@ -49,7 +49,7 @@ template <class T> std::uint32_t pool(const OperatorCall& call, const Windows& w
         !usable(windows.slices) || !usable(windows.rows) || !usable(windows.columns))
         return KELN_FAIL(kNetInvalid, "Error: windows and tensors of the pooling do not fit each other.");
     // A row of the input and one of the output.
-    const std::unique_ptr<float[]> rows(new (std::nothrow) float[in.extent[kColumn] + out.extent[kColumn]]);
+    const std::unique_ptr<WindowSum[]> rows(new (std::nothrow) WindowSum[in.extent[kColumn] + out.extent[kColumn]]);
     if (rows == nullptr) return KELN_FAIL(kNetTooSmall, "Fast Malloc Error!");
     if (averages_them) {
         averages(in, out, windows, rows.get());

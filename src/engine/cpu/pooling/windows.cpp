@@ -63,7 +63,7 @@ void fold_columns(const Value* folded, Value* result, const WindowAxis& axis, co
 
 // Calls finish(folded values, output row, slice range, row range) for every row of the output.
 template <class Value, class T, class Fold, class Finish>
-void slide(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, float* memory, const Fold& fold,
+void slide(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, WindowSum* memory, const Fold& fold,
            const Finish& finish) {
     Value* folded = reinterpret_cast<Value*>(memory);
     Value* result = folded + in.extent[kColumn];
@@ -80,7 +80,7 @@ void slide(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, 
 }
 
 template <class T>
-void find_maxima(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, float* memory) {
+void find_maxima(const Grid<const T>& in, const Grid<T>& out, const Windows& windows, WindowSum* memory) {
     slide<T>(in, out, windows, memory, kLarger, [&](const T* largest, T* row, const auto&, const auto&) {
         std::copy_n(largest, out.extent[kColumn], row);
     });
@@ -94,46 +94,55 @@ template <class Stretch> void for_stretches(const WindowAxis& axis, const Stretc
     for (std::ptrdiff_t i = last; i < axis.out; ++i) stretch(i, i + 1, axis.range(i));
 }
 
+template <class Sum>
+void average_bytes(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows,
+                   WindowSum* memory) {
+    slide<Sum>(in, out, windows, memory, kSum,
+               [&](const Sum* sums, std::uint8_t* row, const WindowRange& slices, const WindowRange& rows) {
+                   for_stretches(
+                       windows.columns, [&](std::ptrdiff_t first, std::ptrdiff_t last, const WindowRange& columns) {
+                           // Doubles hold all of these exactly, and unlike integers they are divided in vectors.
+                           const double inside = 1.0 * slices.inside * rows.inside * columns.inside;
+                           const double counted = 1.0 * slices.counted * rows.counted * columns.counted;
+                           const double padding = (counted - inside) * windows.padding, count = std::max(counted, 1.0);
+                           const double half = count - (windows.halves_down ? 1 : 0);
+                           for (std::ptrdiff_t x = first; x < last; ++x) {
+                               const double sum = static_cast<double>(inside > 0 ? sums[x] : 0) + padding;
+                               row[x] = static_cast<std::uint8_t>(static_cast<int>((2 * sum + half) / (2 * count)));
+                           }
+                       });
+               });
+}
+
 } // namespace
 
-void maxima(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, float* memory) {
+void maxima(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, WindowSum* memory) {
     find_maxima(in, out, windows, memory);
 }
 
-void maxima(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows, float* memory) {
+void maxima(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows,
+            WindowSum* memory) {
     find_maxima(in, out, windows, memory);
 }
 
-void averages(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, float* memory) {
-    slide<float>(in, out, windows, memory, kSum,
-                 [&](const float* sums, float* row, const WindowRange& slices, const WindowRange& rows) {
-                     for_stretches(
-                         windows.columns, [&](std::ptrdiff_t first, std::ptrdiff_t last, const WindowRange& columns) {
-                             const bool empty = slices.inside * rows.inside * columns.inside == 0;
-                             const auto count = static_cast<float>(slices.counted * rows.counted * columns.counted);
-                             for (std::ptrdiff_t x = first; x < last; ++x) row[x] = empty ? 0.0f : sums[x] / count;
-                         });
-                 });
+void averages(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, WindowSum* memory) {
+    slide<float>(
+        in, out, windows, memory, kSum,
+        [&](const float* sums, float* row, const WindowRange& slices, const WindowRange& rows) {
+            for_stretches(windows.columns, [&](std::ptrdiff_t first, std::ptrdiff_t last, const WindowRange& columns) {
+                const bool empty = slices.inside * rows.inside * columns.inside == 0;
+                const auto count = static_cast<float>(1.0 * slices.counted * rows.counted * columns.counted);
+                for (std::ptrdiff_t x = first; x < last; ++x) row[x] = empty ? 0.0f : sums[x] / count;
+            });
+        });
 }
 
 void averages(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows,
-              float* memory) {
-    slide<std::int32_t>(
-        in, out, windows, memory, kSum,
-        [&](const std::int32_t* sums, std::uint8_t* row, const WindowRange& slices, const WindowRange& rows) {
-            for_stretches(windows.columns, [&](std::ptrdiff_t first, std::ptrdiff_t last, const WindowRange& columns) {
-                const std::ptrdiff_t inside = slices.inside * rows.inside * columns.inside;
-                const std::ptrdiff_t counted = slices.counted * rows.counted * columns.counted;
-                // Doubles hold all of these exactly, and unlike integers they are divided in vectors.
-                const auto padding = static_cast<double>((counted - inside) * windows.padding);
-                const auto count = static_cast<double>(std::max<std::ptrdiff_t>(counted, 1));
-                const double half = count - (windows.halves_down ? 1 : 0);
-                for (std::ptrdiff_t x = first; x < last; ++x) {
-                    const double sum = (inside > 0 ? sums[x] : 0) + padding;
-                    row[x] = static_cast<std::uint8_t>(static_cast<int>((2 * sum + half) / (2 * count)));
-                }
-            });
-        });
+              WindowSum* memory) {
+    // Sums of many megapixels exceed 32 bits.
+    const bool is_small =
+        windows.slices.longest() * windows.rows.longest() * windows.columns.longest() <= INT32_MAX / 255;
+    (is_small ? average_bytes<std::int32_t> : average_bytes<std::int64_t>)(in, out, windows, memory);
 }
 
 void maxima_with_places(const Grid<const float>& in, const Grid<float>& out, const Grid<float>& places,

@@ -32,6 +32,9 @@ struct WindowAxis {
         return range;
     }
 
+    // What a window covers at most.
+    std::ptrdiff_t longest() const { return std::min(in, kernel); }
+
     // The windows that lie inside the input with all their length: [first, last).
     std::array<std::ptrdiff_t, 2> whole() const {
         const std::ptrdiff_t first = before > 0 ? (before + stride - 1) / stride : 0;
@@ -47,11 +50,14 @@ struct Windows {
     bool halves_down = false; // averages of bytes that end in one half
 };
 
-// `memory` has room for a row of the input and one of the output.
-void maxima(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, float* memory);
-void maxima(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows, float* memory);
-void averages(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, float* memory);
-void averages(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows, float* memory);
+// `memory` has room for sums of a row of the input and of one of the output.
+using WindowSum = std::int64_t;
+void maxima(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, WindowSum* memory);
+void maxima(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows,
+            WindowSum* memory);
+void averages(const Grid<const float>& in, const Grid<float>& out, const Windows& windows, WindowSum* memory);
+void averages(const Grid<const std::uint8_t>& in, const Grid<std::uint8_t>& out, const Windows& windows,
+              WindowSum* memory);
 
 // Maxima of single slices, and where in its plane each of them lies: row x width + column, the first of equal ones.
 void maxima_with_places(const Grid<const float>& in, const Grid<float>& out, const Grid<float>& places,
