@@ -6,6 +6,7 @@
 #include <limits>
 #include <numeric>
 
+#include "engine/core/grid.h"
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 #include "engine/layers/convolution.h"
@@ -196,6 +197,15 @@ TEST(Core, KeepsScratchMemoryApartFromTensors) {
                           extension(call.net)->scratch = call.net.offset_of(&call.input());
                       }),
               kNetInvalid);
+}
+
+TEST(Core, PixelsOfInterleavedTensorsFollowEachOther) {
+    KelN_Tensor tensor{};
+    tensor.type = kU8;
+    tensor.layout = kInterleaved;
+    std::copy_n(Shape{1, 3, 2, 5, 1}.data(), 5, tensor.shape);
+    tensor.alignment[kW] = 8;
+    EXPECT_EQ(grid<std::uint8_t>(tensor).step, (Extents{48, 1, 48, 24, 3}));
 }
 
 TEST(Core, RunsAsOftenAsItIsCreated) {

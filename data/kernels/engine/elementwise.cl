@@ -26,8 +26,8 @@ kernel void kernel_relu(Source in, Shape in_shape, Target out, Shape out_shape, 
                         float bound) {
     HERE;
     const Lanes v = load(in, in_shape, x, y, plane);
-    const float slope = slope_count == 0 ? 0 : slopes[slope_count == 1 ? 0 : channel_of(out_shape, plane)];
-    store(out, out_shape, x, y, plane, fmin(select(v * slope, v, v > 0), bound));
+    const Lanes below = slope_count == 0 ? 0 : v * slopes[slope_count == 1 ? 0 : channel_of(out_shape, plane)];
+    store(out, out_shape, x, y, plane, bend(v, below, bound));
 }
 
 kernel void kernel_clamp(Source in, Shape in_shape, Target out, Shape out_shape, Constants upper, Constants lower) {
@@ -43,11 +43,11 @@ kernel void kernel_scale(Source in, Shape in_shape, Target out, Shape out_shape,
     HERE;
     const int channel = channel_of(out_shape, plane);
     const Lanes v = load(in, in_shape, x, y, plane);
-    Lanes factor = factors[for_elements ? 0 : channel], bias = biases[for_elements ? 0 : channel];
+    Lanes factor = factors[for_elements ? 0 : channel], bias = bias_of(biases, for_elements ? 0 : channel);
     if (for_elements) {
         const long first = ((long)plane * out_shape.height + y) * out_shape.width + x;
         factor = READ_FLOATS(LANES, factors + first);
-        bias = READ_FLOATS(LANES, biases + first);
+        if (biases != 0) bias = READ_FLOATS(LANES, biases + first);
     }
     store(out, out_shape, x, y, plane, activate(activation, slopes, channel, fma(v, factor, bias)));
 }

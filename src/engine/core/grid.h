@@ -58,7 +58,7 @@ template <class T> Grid<T> grid(const KelN_Tensor& tensor) {
         {as_step(distance.batch), as_step(distance.channel), as_step(distance.plane), as_step(distance.row), 1}};
     if (tensor.layout == kInterleaved) {
         result.step[kChannel] = 1;
-        result.step[kColumn] = w > 0 ? result.step[kRow] / w : 0;
+        result.step[kColumn] = as_step(distance.column);
     }
     return result;
 }

@@ -21,7 +21,8 @@ TensorStrides strides(const KelN_Tensor& tensor) {
     const std::uint32_t* step = tensor.alignment;
     TensorStrides result;
     if (tensor.layout == kInterleaved) {
-        result.row = times(align(shape[kC], step[kC]), align(shape[kW], step[kW]));
+        result.column = align(shape[kC], step[kC]);
+        result.row = times(result.column, align(shape[kW], step[kW]));
         result.plane = times(result.row, align(shape[kH], step[kH]));
         result.channel = result.plane;
         result.batch = times(result.plane, shape[kD]);

@@ -20,6 +20,7 @@ using Half = _Float16;
 // five-dimensional layout rows are padded for every type.
 struct TensorStrides {
     std::uint64_t row, plane, channel, batch, all;
+    std::uint64_t column = 1; // of interleaved tensors: from one pixel to the next
 };
 
 // Any distance that 64 bits cannot hold, or that no memory could, is kTooLarge.

@@ -47,16 +47,16 @@ std::uint32_t run_clamp(const OperatorCall& call) {
 }
 
 std::uint32_t run_scale(const OperatorCall& call) {
-    const std::uint32_t biases = call.constants() > 1 ? 1 : 0;
     if (call.constants() == 0) return kNetInvalid;
+    const Activation activation = activation_of(call.layer<KelN_ScaleLayer>().activation);
+    const bool has_bias = call.constants() > (activation.kind == kPReluActivation ? 2u : 1u); // slopes come last
     const bool for_elements = call.constant(0).layout == kPlanar;
     const std::uint64_t needed =
         for_elements ? std::uint64_t{planes(call.input())} * call.input().shape[kH] * call.input().shape[kW]
                      : call.input().shape[kC];
-    if (std::min(constant_elements(call, 0), constant_elements(call, biases)) < needed)
+    if (constant_elements(call, 0) < needed || (has_bias && constant_elements(call, 1) < needed))
         return KELN_FAIL(kNetInvalid, "Error: a scale has too few factors.");
-    return unary(call, "scale", Constant{0}, Constant{biases}, slopes(call), int{for_elements},
-                 activation_of(call.layer<KelN_ScaleLayer>().activation));
+    return unary(call, "scale", Constant{0}, bias(has_bias), slopes(call), int{for_elements}, activation);
 }
 
 std::uint32_t run_equal_select(const OperatorCall& call) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <limits>
 
 #include "engine/core/log.h"
 #include "engine/layers/convolution.h"
@@ -37,7 +38,7 @@ std::uint64_t constant_elements(const LayerCall& call, std::uint32_t index);
 
 // The activation at a layer's end, by its code. Slopes are the last constant.
 inline Activation activation_of(std::uint32_t code) {
-    constexpr float kNone = 3.4028235e38f;
+    constexpr float kNone = std::numeric_limits<float>::infinity();
     return {static_cast<int>(code), code == kRelu6Activation ? 6 : kNone};
 }
 inline Constant slopes(const OperatorCall& call) { return {call.constants() - 1}; }

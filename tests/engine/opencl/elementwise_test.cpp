@@ -48,7 +48,9 @@ std::vector<Case> curves() {
     scale.layer.constant(Floats({5}, noise), by_channel).constant(Floats({5}, noise), by_channel);
     Case by_element = unary("scale_by_element", Op::Scale);
     by_element.layer.constant(kInput).constant(kInput);
-    all.insert(all.end(), {prelu, one_slope, clamp, scale, by_element});
+    Case without_bias = unary("scale_without_bias", Op::Scale);
+    without_bias.layer.constant(Floats({5}, noise), by_channel);
+    all.insert(all.end(), {prelu, one_slope, clamp, scale, by_element, without_bias});
     return all;
 }
 
@@ -108,6 +110,21 @@ std::vector<Case> combinations() {
         .input(Floats({1, 2, 5, 19}, [](std::size_t i) { return i % 2; }));
     all.push_back(equal);
     return all;
+}
+
+// What is no number must not come out as a large one.
+TEST(GpuActivations, TreatExtremesAsTheProcessorDoes) {
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    const Floats input({1, 1, 1, 6}, {std::nanf(""), -kInfinity, kInfinity, -1, 0, 7});
+    const auto with = [&](Op type) { return OneLayer(type).input(input); };
+    OneLayer fused = with(Op::Scale);
+    fused.constant(Floats({1}, {1}), {.layout = 2}).parameters<KelN_ScaleLayer>().activation = 1;
+    for (OneLayer layer : {with(Op::ReLU), with(Op::ReLU6), fused}) {
+        const Floats expected = layer.run(), result = layer.on(kRunnerOpenCl).run();
+        for (std::size_t i = 0; i < input.data.size(); ++i)
+            EXPECT_TRUE(result.data[i] == expected.data[i] || (result.data[i] != result.data[i] && i == 0))
+                << input.data[i] << " becomes " << result.data[i] << " instead of " << expected.data[i];
+    }
 }
 
 } // namespace

@@ -31,14 +31,29 @@ void softmax(Node& node) {
     node.give(layer.output());
 }
 
+// Marks all of the largest channels, with a number that tells them apart: they rise or fall along the channels.
+Value mark_largest(Node& node, Value channels, bool rising) {
+    const Value marks = node.layer(Op::MaxSelect, {channels}).output();
+    const std::uint32_t count = node.tensor(marks).shape[kC];
+    Array numbers;
+    numbers.dims = {count, 1, 1};
+    for (std::uint32_t c = 0; c < count; ++c) numbers.values.push_back(rising ? c + 1 : count - c);
+    const std::uint32_t* shape = node.tensor(marks).shape;
+    return scale(node, marks, {shape[kN], shape[kC], shape[kH], shape[kW]}, &numbers, nullptr);
+}
+
+// The first of equal values.
 void hardmax(Node& node) {
-    node.give(node.layer(Op::MaxSelect, {node.as(node.input(0), normalised_axes(node).on_channels())}).output());
+    const Value channels = node.as(node.input(0), normalised_axes(node).on_channels());
+    node.give(node.layer(Op::MaxSelect, {mark_largest(node, channels, false)}).output());
 }
 
 void arg_max(Node& node) {
     const Dims& dims = node.dims(0);
     const std::size_t axis = axis_of(node, node.integer("axis", 0), dims.size());
-    Layer layer = node.layer(Op::ArgMax, {node.as(node.input(0), AxisView(dims, axis, axis + 1).on_channels())});
+    Value channels = node.as(node.input(0), AxisView(dims, axis, axis + 1).on_channels());
+    if (node.integer("select_last_index", 0) != 0) channels = mark_largest(node, channels, true);
+    Layer layer = node.layer(Op::ArgMax, {channels});
     layer.parameters<KelN_ArgMaxLayer>().axis = KelN_ArgMaxLayer::kChannels;
     node.give(layer.output());
 }
