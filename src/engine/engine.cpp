@@ -5,6 +5,7 @@
 #include <new>
 
 #include "engine/core/check.h"
+#include "engine/core/net.h"
 #include "engine/core/runner.h"
 
 namespace nyxe {
@@ -127,6 +128,7 @@ std::uint32_t create(KelN_Net** out, const Blobs& blobs, std::uint8_t* workspace
     if (runner == nullptr) return kNetNoRunner;
     if (!aligned(blobs.image, 8) || !aligned(blobs.weights, 8)) return kNetInvalid;
     if (const std::uint32_t result = check_image(net); result != kNetOk) return result;
+    KelN_Net_ClearIOPointers(net); // a file has no addresses
     // Offsets count from 8 bytes before the blobs.
     net.weights = static_cast<std::uint8_t*>(blobs.weights) - 8;
     net.workspace = workspace != nullptr ? workspace - 8 : nullptr;

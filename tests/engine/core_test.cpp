@@ -208,6 +208,18 @@ TEST(Core, PixelsOfInterleavedTensorsFollowEachOther) {
     EXPECT_EQ(grid<std::uint8_t>(tensor).step, (Extents{48, 1, 48, 24, 3}));
 }
 
+TEST(Core, TakesNoAddressesFromFiles) {
+    Model model = small_model();
+    KelN_Net& stored = header(model);
+    for_layers(stored, {&stored.inputs, &stored.outputs}, [](const LayerCall& call) -> std::uint32_t {
+        call.layer<KelN_IOLayer>().data = reinterpret_cast<void*>(0x1000);
+        return kNetOk;
+    });
+    LoadedNet net(model);
+    ASSERT_EQ(net.create(), kNetOk);
+    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetInvalid);
+}
+
 TEST(Core, RunsAsOftenAsItIsCreated) {
     LoadedNet net(small_model());
     std::vector<float> in(2 * 6 * 5);

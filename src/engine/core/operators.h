@@ -74,7 +74,6 @@ struct OperatorCall : LayerCall {
 
     // The environment as the record of its class.
     template <class Record = KelN_OpEnv> Record& environment() const { return net.at<Record>(layer().environment); }
-    std::uint32_t environment_offset() const { return layer().environment; }
 };
 
 // The rules of a layer. Bytes of the parameters that `defaults` leaves alone are 0; null: all are.

@@ -27,11 +27,13 @@ bool describe_3d(const LayerCall& call, Sweep& sweep) {
     const std::int64_t kernel = std::int64_t{conv.kernel_h} * conv.kernel_w;
     const auto agrees = [](std::int64_t input, std::int64_t pads, std::int64_t size, std::int64_t dilation,
                            std::int64_t stride, std::int64_t output) {
+        constexpr std::int64_t kMost = 1 << 26; // that can be counted with any stride
         const std::int64_t rest = input + pads - (size - 1) * dilation - 1;
-        return size > 0 && stride > 0 && rest >= 0 && rest / stride + 1 == output;
+        return input + pads <= kMost && size > 0 && stride > 0 && rest >= 0 && rest / stride + 1 == output;
     };
     if (conv.groups == 0 || in.shape[kC] % conv.groups != 0 || out.shape[kC] % conv.groups != 0 ||
-        conv.border_type >= std::size(kBorders) || conv.kernel_d > kMostSlices || kernel > INT32_MAX ||
+        conv.border_type >= std::size(kBorders) || conv.pad_front < -(1 << 24) || conv.kernel_d > kMostSlices ||
+        kernel > INT32_MAX ||
         !agrees(in.shape[kH], std::int64_t{conv.pad_top} + conv.pad_bottom, conv.kernel_h, conv.dilation_h,
                 conv.stride_h, out.shape[kH]) ||
         !agrees(in.shape[kW], std::int64_t{conv.pad_left} + conv.pad_right, conv.kernel_w, conv.dilation_w,

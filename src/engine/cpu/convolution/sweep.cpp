@@ -108,6 +108,10 @@ bool countable(const Sweep& sweep) {
         !fits(reach_y) || !fits(reach_x) || !fits(sweep.top) || !fits(sweep.left) || !fits(sweep.stride_y) ||
         !fits(sweep.stride_x) || sweep.stride_y == 0 || sweep.stride_x == 0 || taps.rows == 0 || taps.columns == 0)
         return false;
+    // Pads behind the input count here only.
+    const std::int64_t last_y = std::int64_t{sweep.out_height} * sweep.stride_y,
+                       last_x = std::int64_t{sweep.out_width} * sweep.stride_x;
+    if (last_y > 4 * kMost || last_x > 4 * kMost) return false;
     const std::int64_t pitch = sweep.out_width + reach_x, rows = 4 + reach_y;
     const std::int64_t planes = std::int64_t{sweep.channels} * sweep.slices,
                        outputs = std::int64_t{sweep.groups} * sweep.out_channels;

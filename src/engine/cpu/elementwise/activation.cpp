@@ -15,16 +15,4 @@ void FusedActivation::apply_plain(const Grid<float>& data) const {
     if (kind == Activation::kReLU6) map(data, relu6, in);
 }
 
-std::uint32_t mf_KelN_Neon_Relu_For_NonReluOp_FL(float* data, const float* slopes, std::int32_t channels,
-                                                 std::int32_t height, std::int32_t width, std::int32_t plane,
-                                                 std::int32_t code) {
-    const FusedActivation activation{static_cast<Activation>(code), slopes};
-    if (data == nullptr || code < 1 || activation.kind > Activation::kPReLU ||
-        (activation.kind == Activation::kPReLU && slopes == nullptr))
-        return kNetInvalid;
-    const Grid<float> grid{data, {1, channels, 1, height, width}, {0, plane, plane, width, 1}};
-    activation.apply(grid, [](const auto& whole) { return whole; });
-    return kNetOk;
-}
-
 } // namespace nyxe::engine

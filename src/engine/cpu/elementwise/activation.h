@@ -35,9 +35,4 @@ private:
     void apply_plain(const Grid<float>& data) const;
 };
 
-// The same for callers that hold bare planes, `plane` floats apart.
-std::uint32_t mf_KelN_Neon_Relu_For_NonReluOp_FL(float* data, const float* slopes, std::int32_t channels,
-                                                 std::int32_t height, std::int32_t width, std::int32_t plane,
-                                                 std::int32_t code);
-
 } // namespace nyxe::engine

@@ -55,7 +55,8 @@ template <class T, class Value> std::uint32_t resize_bilinear(const OperatorCall
         KelN_ResizeCoef<Value> operator()(std::int32_t i) const {
             if (table == nullptr) return axis.at<Value>(i, one);
             const std::int32_t last = axis.length - 1;
-            return {std::clamp(table[i].left, 0, last), std::clamp(table[i].right, 0, last), table[i].weight};
+            return {std::clamp(table[i].left, 0, last), std::clamp(table[i].right, 0, last),
+                    std::clamp(table[i].weight, Value{0}, static_cast<Value>(one))};
         }
     };
     const Coefficients row_at{carried != nullptr ? carried + columns : nullptr, axis(kRow), one};
