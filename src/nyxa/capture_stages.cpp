@@ -9,6 +9,7 @@
 #include "nyxa/align/warp_exposures.h"
 #include "nyxa/capture_run.h"
 #include "nyxa/deghost/bright_ghosts.h"
+#include "nyxa/deghost/windows.h"
 #include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/noise_backfill.h"
 #include "nyxa/fusion/demosaiced_fusion.h"
@@ -148,6 +149,7 @@ void CaptureRun::prepare_fusion() {
     for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     std::vector<cv::Mat> darker = raw_warp(set_.frames, bracket_->exposures, spares);
+    uncover_windows(darker, bracket_->exposures);
     mend_bright_ghosts(darker, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
     // Beside the merge the denoiser has had only the exposure next to the reference.
     const bool noisy = engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && darker.size() > 1);

@@ -248,6 +248,32 @@ TEST_F(Quality, KeepsBrightColoursWhereThingsMove) {
     }
 }
 
+// Each exposure shows them elsewhere, and the longest, which has the say, knows nothing of the window behind them.
+TEST_F(Quality, ShowsPeopleBeforeAWindowOnce) {
+    sim::Scene room = sim::room_scene(768, 576);
+    room.movers = {sim::walking_figure(room)};
+    room.movers[0].position = {0.38f * 768, 0.12f * 576};
+    room.movers[0].speed *= 2;
+    const std::vector<sim::Exposure> usual = {{-4}, {-2}, {}, {}, {}}, far = {{-4}, {}, {}, {}};
+    for (const std::vector<sim::Exposure>& exposures : {usual, far})
+        for (camera_state = 2; camera_state <= 3; ++camera_state) {
+            sim::CaptureSettings settings;
+            settings.exposures = exposures;
+            settings.sensor_gain = 4;
+            shoot(room, settings);
+            const cv::Mat truth = capture_->truth(shot_.record.reference);
+            std::vector<float> sky; // greens, as shares of what they should be
+            for (int y = 70; y < 200; y += 2)
+                for (int x = 311; x < 510; x += 2)
+                    if (truth.at<float>(y, x) > 1.5f)
+                        sky.push_back(picture().samples.at(x, y) / std::pow(truth.at<float>(y, x), 0.25f));
+            ASSERT_GT(sky.size(), 2000U);
+            std::sort(sky.begin(), sky.end());
+            EXPECT_GT(sky[sky.size() * 3 / 100] / sky[sky.size() / 2], 0.8)
+                << exposures.size() << " frames, state " << camera_state;
+        }
+}
+
 TEST_F(Quality, HeedsWhatTheCameraKnows) {
     const sim::Scene street = sim::street_scene(640, 528).dimmed(0.25f);
     const auto median_in_stops = [&](const sim::CaptureSettings& settings) {

@@ -40,6 +40,9 @@ public:
         return std::max(weight * (1.0f / 128), std::clamp(below, 0.0f, 1.0f));
     }
 
+    // 1 where the darker exposure shows far less light than the brighter one, clipped or not: it shows something else.
+    static float differs(float dark, float bright) { return std::clamp(3 - 4 * dark / bright, 0.0f, 1.0f); }
+
     // Samples up to here are right, whatever the weights say.
     float right_up_to() const { return 0.76f * clipped_; }
 

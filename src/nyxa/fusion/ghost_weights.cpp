@@ -9,7 +9,6 @@
 
 #include "base/parallel.h"
 #include "base/tone_tables.h"
-#include "nyxa/deghost/masks.h"
 
 namespace nyxe {
 
@@ -73,17 +72,6 @@ cv::Mat settle_ghost_weights(const cv::Mat& weights, const cv::Mat& ghosts, cons
         }
     });
     return settled;
-}
-
-cv::Mat find_still_windows(const AlignedExposure& darker, const AlignedExposure& brighter) {
-    constexpr int kClipped = 235;
-    constexpr int kLeastShare = 100;            // of the picture: smaller lights are lamps
-    cv::Mat windows = brighter.gray > kClipped; // in all colours
-    remove_small_regions(windows, static_cast<int>(windows.total()) / kLeastShare);
-    const float least = 0.8f * std::exp2(darker.ev - brighter.ev);
-    int code = 0; // from which on the darker exposure is as bright as the other one's white
-    while (code < 255 && static_cast<float>(dro_degamma_lut()[std::size_t{4} * code + 2]) / 4095 < least) ++code;
-    return windows & (darker.brightest >= code);
 }
 
 } // namespace nyxe

@@ -13,8 +13,4 @@ namespace nyxe {
 cv::Mat settle_ghost_weights(const cv::Mat& weights, const cv::Mat& ghosts, const AlignedExposure& reference,
                              const AlignedExposure& darker);
 
-// Where large lights, such as windows, stand still (CV_8UC1): clipped in the brighter exposure, and as bright at least
-// in the darker one, which knows more about them.
-cv::Mat find_still_windows(const AlignedExposure& darker, const AlignedExposure& brighter);
-
 } // namespace nyxe

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/mat.h"
 #include "nyxa/deghost/highlight_weights.h"
+#include "nyxa/deghost/windows.h"
 #include "nyxa/fusion/colour_blend.h"
 #include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/fusion/ghost_weights.h"
