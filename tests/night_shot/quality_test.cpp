@@ -274,6 +274,15 @@ TEST_F(Quality, ShowsPeopleBeforeAWindowOnce) {
         }
 }
 
+// Noise is nothing that moves: without the darker exposures the window would be blown out and the room dark.
+TEST_F(Quality, FusesANoisyRoom) {
+    const sim::Scene room = sim::room_scene(768, 576).dimmed(0.5f);
+    sim::CaptureSettings settings;
+    settings.exposures = {{-3}, {-1.5f}, {}, {}, {}};
+    settings.sensor_gain = 90;
+    for (settings.seed = 1; settings.seed <= 3; ++settings.seed) shoot(room, settings);
+}
+
 TEST_F(Quality, HeedsWhatTheCameraKnows) {
     const sim::Scene street = sim::street_scene(640, 528).dimmed(0.25f);
     const auto median_in_stops = [&](const sim::CaptureSettings& settings) {

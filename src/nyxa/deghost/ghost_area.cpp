@@ -76,9 +76,8 @@ Differences compare_exposures(const std::vector<AlignedExposure>& exposures, cv:
         if (exposure.ev < kDarkestUsed || &exposure == &exposures.back()) continue;
         const cv::Mat difference = masked_difference(exposure.matched, exposures.back().matched, exposure.covered);
         cv::Mat amount, reduced;
-        cv::convertScaleAbs(difference, amount);
-        cv::resize(amount, amount, size, 0, 0, cv::INTER_AREA);
-        cv::resize(difference, reduced, size, 0, 0, cv::INTER_AREA);
+        cv::resize(difference, reduced, size, 0, 0, cv::INTER_AREA); // noise cancels out
+        cv::convertScaleAbs(reduced, amount);
         result.largest = cv::max(result.largest, amount);
         result.faint |= faint_difference(reduced);
     }
