@@ -1,5 +1,6 @@
 #include "burst/global_motion.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -13,20 +14,27 @@ namespace {
 
 constexpr int kLevels = 1024;
 
-// Half the size of the luminance image: a quarter of the frame's.
+// How much smaller a picture of about a thousand pixels is, which tells the motion well enough.
+int reduction(cv::Size luminance) {
+    constexpr int kEnough = 1024;
+    return std::max(1, std::max(luminance.width, luminance.height) / kEnough);
+}
+
 cv::Mat thumbnail(const cv::Mat& luminance) {
-    cv::Mat gray;
-    cv::pyrDown(display_gray(luminance), gray, {}, cv::BORDER_REFLECT_101);
+    cv::Mat gray = display_gray(luminance);
+    const int times = reduction(luminance.size());
+    if (times > 1) cv::resize(gray, gray, luminance.size() / times, 0, 0, cv::INTER_AREA);
     return gray;
 }
 
-// The same map for images of twice the size.
-Homography doubled(Homography map) {
-    map[2] *= 2;
-    map[5] *= 2;
-    map[6] /= 2;
-    map[7] /= 2;
-    return map;
+// The same map for images that are so many times larger.
+Homography enlarged(const Homography& map, int times) {
+    const double middle = 0.5 * (times - 1); // of the pixels that became the first one
+    const cv::Matx33d larger(times, 0, middle, 0, times, middle, 0, 0, 1);
+    const cv::Matx33d m = larger * cv::Matx33d(map.data()) * larger.inv();
+    Homography result;
+    std::copy_n(m.val, 9, result.begin());
+    return result;
 }
 
 } // namespace
@@ -63,7 +71,7 @@ GlobalMotion::GlobalMotion(const cv::Mat& luminance) : registration_(thumbnail(l
 std::optional<Homography> GlobalMotion::to(const cv::Mat& luminance) const {
     const std::optional<Homography> map = registration_.find(thumbnail(luminance));
     if (!map) return std::nullopt;
-    return doubled(*map);
+    return enlarged(*map, reduction(luminance.size()));
 }
 
 } // namespace nyxe::burst

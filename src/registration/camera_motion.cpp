@@ -11,7 +11,7 @@ constexpr double kTurn = 0.02;
 constexpr double kStretch = 0.002; // zoom and shear
 constexpr double kPerspective = 0.003;
 constexpr double kRigidShare = 0.1; // of the last two, when the picture is taken to be rigid
-constexpr double kOtherLens = 0.12; // of the shift: how far another lens tilts the picture more or less
+constexpr double kOtherLens = 0.07; // of the shift: how far another lens tilts the picture more or less
 
 } // namespace
 
@@ -39,16 +39,22 @@ double UnitPlane::distance(const Motion& a, const Motion& b) const {
     return furthest;
 }
 
-Motion turned_camera(cv::Point2d shift) {
+Motion turned_camera(cv::Point2d shift, double roll) {
     // The optical axis goes there on the shortest way.
     const cv::Vec3d axis = cv::normalize(cv::Vec3d(shift.x / kFocalLength, shift.y / kFocalLength, 1));
     const double k = 1 / (1 + axis[2]);
     const cv::Matx33d turn(1 - k * axis[0] * axis[0], -k * axis[0] * axis[1], axis[0], //
                            -k * axis[0] * axis[1], 1 - k * axis[1] * axis[1], axis[1], //
                            -axis[0], -axis[1], axis[2]);
+    const double c = std::cos(roll), s = std::sin(roll);
+    const cv::Matx33d rolled(c, -s, 0, s, c, 0, 0, 0, 1);
     const cv::Matx33d lens(kFocalLength, 0, 0, 0, kFocalLength, 0, 0, 0, 1);
-    const cv::Matx33d m = lens * turn * lens.inv() * (1 / axis[2]);
+    const cv::Matx33d m = lens * turn * rolled * lens.inv() * (1 / axis[2]);
     return {m(0, 0), m(0, 1), m(0, 2), m(1, 0), m(1, 1), m(1, 2), -m(2, 0), -m(2, 1)};
+}
+
+Motion turned_camera(const Motion& about) {
+    return turned_camera({about[2], about[5]}, std::atan2(about[3] - about[1], about[0] + about[4]));
 }
 
 MotionEquations::MotionEquations(double error, Freedom freedom, const Motion& expected) {

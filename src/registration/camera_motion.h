@@ -45,8 +45,11 @@ private:
 
 constexpr double kFocalLength = 1.5; // in units of the plane: that of most phones' main cameras
 
-// What that camera sees when it turns until the middle of the picture has gone this far.
-Motion turned_camera(cv::Point2d shift);
+// What that camera sees when it rolls by `roll` radians and turns until the middle of the picture has gone this far.
+Motion turned_camera(cv::Point2d shift, double roll = 0);
+
+// The same for a camera that does about this.
+Motion turned_camera(const Motion& about);
 
 // How far the picture may depart from what is expected.
 enum class Freedom {

@@ -29,8 +29,10 @@ inline cv::Point2d to_level(cv::Point2d p, int level) {
 
 constexpr int kPictureTile = 32; // pixels
 
+// The first pixel of a tile of the grid, and the middle of a tile. Pixels at the border have no slope.
+inline cv::Point corner_of(cv::Point tile) { return tile * kPictureTile + cv::Point(1, 1); }
 inline cv::Point2d middle_of(cv::Point tile) {
-    return cv::Point2d(tile * kPictureTile) + cv::Point2d(1, 1) * (0.5 * (kPictureTile + 1));
+    return cv::Point2d(corner_of(tile)) + cv::Point2d(1, 1) * (0.5 * (kPictureTile - 1));
 }
 
 // How far the frame lies away in one direction.
@@ -43,9 +45,10 @@ struct Sight {
 // What a tile tells about how far the frame lies beside the place where the motion expects it.
 struct PictureTile {
     cv::Point2d centre; // in units of the plane
-    // Sums over its pixels: of the reference's slopes multiplied, and of slopes times differences.
+    // Sums over its pixels: of the slopes that both pictures show on average, multiplied, and times the differences.
     double xx = 0, xy = 0, yy = 0;
     double x_more = 0, y_more = 0;
+    double noise = 0;  // how much of xx and of yy is noise: the two pictures slope differently by as much
     double misfit = 0; // the variance of the differences
     double count = 0;  // of pixels; 0 for an empty tile
 
@@ -63,12 +66,12 @@ public:
     const UnitPlane& plane() const { return plane_; }
     cv::Size grid(int level) const;
 
-    // The frame is read where the motion expects a tile and `shift` pixels away from there. A tile of which it shows
-    // less than half comes back empty.
-    PictureTile compare(int level, const cv::Mat& frame, const Motion& motion, cv::Point place,
+    // The frame is read where the motion expects the tile with this first pixel, and `shift` pixels away from there. A
+    // tile of which it shows less than half comes back empty.
+    PictureTile compare(int level, const cv::Mat& frame, const Motion& motion, cv::Point corner,
                         cv::Point2d shift) const;
 
-    // All that are not empty, without a shift.
+    // Tiles that cover the whole picture, without the empty ones.
     std::vector<PictureTile> compare_all(int level, const cv::Mat& frame, const Motion& motion) const;
 
 private:

@@ -1,5 +1,5 @@
-// The camera's motion is what explains the shifts of all tiles best. Coarse levels come first, and what they tell stays
-// known on the finer ones.
+// The camera's motion is what explains the shifts of all tiles best. Coarse levels come first, and they have their say
+// again with each finer one.
 #include "registration/tile_registration.h"
 
 #include <algorithm>
@@ -15,7 +15,7 @@ namespace {
 constexpr int kMostSteps = 5;
 constexpr double kMostImprovement = 0.25; // units of the plane
 constexpr int kRounds = 3;                // of telling the tiles that went their own way
-constexpr double kSettled = 0.02;         // pixels
+constexpr double kSettled = 0.1;          // pixels: the next step is far smaller than one of this size
 constexpr double kMostLocalShift = 6;     // pixels of level 0; what shifts further moves by itself
 
 double usual_misfit(const std::vector<PictureTile>& tiles) {
@@ -28,60 +28,61 @@ double usual_misfit(const std::vector<PictureTile>& tiles) {
 
 TileRegistration::TileRegistration(NoisePyramid reference) : tiles_(std::move(reference)), shifts_(tiles_.coarsest()) {}
 
-// Adds the tiles' shifts to what is known. `scale` is the number of the level's pixels in a unit of the plane.
-MotionEquations TileRegistration::weigh(const std::vector<PictureTile>& tiles, const MotionEquations& known,
-                                        double scale, const Motion& compared, Motion& motion) const {
-    const double usual = usual_misfit(tiles);
-    MotionEquations equations = known;
-    for (int round = 0; round < kRounds; ++round) {
-        equations = known;
-        for (const PictureTile& tile : tiles)
-            for (const auto& [direction, shift, variance] : tile.look(usual)) {
-                if (variance == 0) continue;
-                const cv::Point2d& p = tile.centre;
-                const double tilt = direction.dot(move_point(compared, p));
-                const Motion factors = Motion(direction.x * p.x, direction.x * p.y, direction.x, direction.y * p.x,
-                                              direction.y * p.y, direction.y, p.x * tilt, p.y * tilt) *
-                                       scale;
-                const double value = shift + factors.dot(compared);
-                const double trust =
-                    round == 0 ? 1 : 1 / (1 + std::pow(value - factors.dot(motion), 2) / (4 * variance));
-                equations.add(factors, value, trust * trust / variance);
-            }
-        motion = equations.solve();
-    }
-    return equations;
-}
-
 std::optional<Homography> TileRegistration::search(const NoisePyramid& frame) const {
     const std::optional<Motion> found = shifts_.find(frame.back());
     if (!found) return std::nullopt;
     return tiles_.plane().to_pixels(*found);
 }
 
+// Adds what the tiles of a level tell when the frame is compared where `motion` expects it.
+void TileRegistration::look(int level, const cv::Mat& frame, const Motion& motion, std::vector<Clue>& clues) const {
+    const std::vector<PictureTile> tiles = tiles_.compare_all(level, frame, motion);
+    const double usual = usual_misfit(tiles);
+    const double scale = tiles_.plane().unit() / (1 << level);
+    for (const PictureTile& tile : tiles)
+        for (const auto& [direction, shift, variance] : tile.look(usual)) {
+            if (variance == 0) continue;
+            const cv::Point2d& p = tile.centre;
+            const double tilt = direction.dot(move_point(motion, p));
+            const Motion factors = Motion(direction.x * p.x, direction.x * p.y, direction.x, direction.y * p.x,
+                                          direction.y * p.y, direction.y, p.x * tilt, p.y * tilt) *
+                                   scale;
+            clues.push_back({factors, shift + factors.dot(motion), variance});
+        }
+}
+
+// The camera turns, and it does not go far from the start.
+MotionEquations TileRegistration::expect(const Motion& motion, const Motion& start) const {
+    MotionEquations equations(1, Freedom::kRigid, turned_camera(motion));
+    const double error = (1 << (tiles_.levels() - 1)) / tiles_.plane().unit();
+    for (const Motion& shift : {Motion(0, 0, 1, 0, 0, 0, 0, 0), Motion(0, 0, 0, 0, 0, 1, 0, 0)})
+        equations.add(shift, shift.dot(start), 1 / (error * error));
+    return equations;
+}
+
 std::optional<Homography> TileRegistration::refine(const NoisePyramid& frame, const Homography& start) const {
     const UnitPlane& plane = tiles_.plane();
     const Motion begun = plane.from_pixels(start);
-    Estimate estimate = {begun, MotionEquations(1, Freedom::kRigid, begun)};
-    const double error = (1 << (tiles_.levels() - 1)) / plane.unit();
-    for (const Motion& shift : {Motion(0, 0, 1, 0, 0, 0, 0, 0), Motion(0, 0, 0, 0, 0, 1, 0, 0)})
-        estimate.known.add(shift, shift.dot(begun), 1 / (error * error));
-    for (int level = tiles_.levels() - 1; level >= 0; --level) improve(estimate, level, frame);
-    if (!(plane.distance(estimate.motion, begun) <= kMostImprovement * plane.unit())) return std::nullopt;
-    return plane.to_pixels(estimate.motion);
-}
-
-void TileRegistration::improve(Estimate& estimate, int level, const NoisePyramid& frame) const {
-    auto& [motion, known] = estimate;
-    const double scale = tiles_.plane().unit() / (1 << level);
-    MotionEquations equations = known;
-    for (int step = 0; step < kMostSteps; ++step) {
-        const Motion before = motion;
-        equations = weigh(tiles_.compare_all(level, frame[static_cast<std::size_t>(level)], before), known, scale,
-                          before, motion);
-        if (!(tiles_.plane().distance(motion, before) >= kSettled * (1 << level))) break;
-    }
-    known = equations;
+    Motion motion = begun;
+    for (int finest = tiles_.levels() - 1; finest >= 0; --finest)
+        for (int step = 0; step < kMostSteps; ++step) {
+            const Motion before = motion;
+            std::vector<Clue> clues;
+            for (int level = finest; level < tiles_.levels(); ++level)
+                look(level, frame[static_cast<std::size_t>(level)], before, clues);
+            for (int round = 0; round < kRounds; ++round) {
+                MotionEquations equations = expect(before, begun);
+                for (const auto& [factors, value, variance] : clues) {
+                    const double trust =
+                        round == 0 ? 1 : 1 / (1 + std::pow(value - factors.dot(motion), 2) / (4 * variance));
+                    equations.add(factors, value, trust * trust / variance);
+                }
+                motion = equations.solve();
+            }
+            if (!(plane.distance(motion, before) >= kSettled * (1 << finest))) break;
+        }
+    if (!(plane.distance(motion, begun) <= kMostImprovement * plane.unit())) return std::nullopt;
+    return plane.to_pixels(motion);
 }
 
 // Each level improves on the one before it as far as its tiles know better.
@@ -102,15 +103,17 @@ void TileRegistration::follow_tile(int level, const cv::Mat& frame, const Motion
                                    cv::Point2f& shift) const {
     constexpr double kUsualMisfit = 1.5; // noise alone
     // Most of the picture goes with the camera, also where a part of a larger tile did not.
-    PictureTile tile = tiles_.compare(level, frame, motion, place, {0, 0});
+    const cv::Point corner = corner_of(place);
+    PictureTile tile = tiles_.compare(level, frame, motion, corner, {0, 0});
     if (shift != cv::Point2f(0, 0)) {
-        const PictureTile shifted = tiles_.compare(level, frame, motion, place, shift);
+        const PictureTile shifted = tiles_.compare(level, frame, motion, corner, shift);
         if (shifted.misfit < 0.9 * tile.misfit)
             tile = shifted;
         else
             shift = {0, 0};
     }
     if (tile.count == 0) return;
+    tile.noise = 0; // where the two lie apart, most of it is none
     for (const auto& [direction, more, variance] : tile.look(kUsualMisfit)) {
         if (variance == 0) continue;
         // It counts as far as it stands out from its error.

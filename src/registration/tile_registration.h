@@ -57,13 +57,14 @@ public:
     LocalShifts follow(const NoisePyramid& frame, const Homography& map) const;
 
 private:
-    struct Estimate {
-        Motion motion;
-        MotionEquations known; // what led to it
+    // What the picture tells about the motion in one place: the product of both is `value`.
+    struct Clue {
+        Motion factors;
+        double value, variance;
     };
-    void improve(Estimate& estimate, int level, const NoisePyramid& frame) const;
-    MotionEquations weigh(const std::vector<PictureTile>& tiles, const MotionEquations& known, double scale,
-                          const Motion& compared, Motion& motion) const;
+    void look(int level, const cv::Mat& frame, const Motion& motion, std::vector<Clue>& clues) const;
+    MotionEquations expect(const Motion& motion, const Motion& start) const;
+
     void follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place, cv::Point2f& shift) const;
 
     PictureTiles tiles_;
