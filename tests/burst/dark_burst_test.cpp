@@ -33,8 +33,8 @@ TEST(DarkBurst, KeepsItsFaintTexture) {
         settings.sensor_gain = burst.gain;
         settings.shake = burst.shake;
         const sim::SimulatedCapture capture = sim::simulate(scene.dimmed(burst.light), settings);
-        for (const Limits& limits : {Limits{MergeMode::kVanto, 8.3, 0.85}, Limits{MergeMode::kPlexo, 8.5, 0.9},
-                                     Limits{MergeMode::kMfImpl, 7.5, 0.78}, Limits{MergeMode::kLumfa, 7.5, 0.78}}) {
+        for (const Limits& limits : {Limits{MergeMode::kVanto, 8.3, 0.87}, Limits{MergeMode::kPlexo, 8.5, 0.915},
+                                     Limits{MergeMode::kMfImpl, 7.5, 0.805}, Limits{MergeMode::kLumfa, 7.5, 0.815}}) {
             SCOPED_TRACE(testing::Message() << name_of(limits.mode) << ", light " << burst.light << ", gain "
                                             << burst.gain << ", shaken by " << burst.shake << " pixels");
             const EveryMerge::Merged merged = every_merge()(limits.mode, capture);

@@ -42,7 +42,7 @@ TEST(Registration, FollowsACameraThatTurns) {
                 const Homography truth = camera_turn(size, focal_length, {shake.right, shake.down}, shake.roll);
                 const auto found = registration.find(faint_image(size, truth, noise, 2));
                 ASSERT_TRUE(found);
-                EXPECT_LT(corner_error(*found, truth, size), noise > 1 ? 2.5 : 0.3);
+                EXPECT_LT(corner_error(*found, truth, size), noise > 1 ? 1.3 : 0.06);
             }
     }
 }
