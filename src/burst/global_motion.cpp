@@ -14,10 +14,10 @@ namespace {
 
 constexpr int kLevels = 1024;
 
-// How much smaller a picture of about a thousand pixels is, which tells the motion well enough.
+// How many times smaller a picture is that tells the motion well enough.
 int reduction(cv::Size luminance) {
-    constexpr int kEnough = 1024;
-    return std::max(1, std::max(luminance.width, luminance.height) / kEnough);
+    constexpr int kMost = 1280; // pixels
+    return (std::max(luminance.width, luminance.height) + kMost - 1) / kMost;
 }
 
 cv::Mat thumbnail(const cv::Mat& luminance) {
