@@ -153,13 +153,10 @@ cv::Size PictureTiles::grid(int level) const {
     return {std::max((image.cols - 2) / kPictureTile, 0), std::max((image.rows - 2) / kPictureTile, 0)};
 }
 
-PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Motion& motion, cv::Point corner,
+PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Homography& map, cv::Point corner,
                                   cv::Point2d shift) const {
     const cv::Mat& image = reference_[static_cast<std::size_t>(level)];
-    const auto unit_place = [&](cv::Point2d p) { return plane_.from_pixels(from_level(p, level)); };
-    const auto in_frame = [&](cv::Point2d p) {
-        return to_level(plane_.to_pixels(move_point(motion, unit_place(p))), level) + shift;
-    };
+    const auto in_frame = [&](cv::Point2d p) { return to_level(map_point(map, from_level(p, level)), level) + shift; };
     constexpr double kMiddle = 0.5 * (kRun - 1); // of a run
     Sums sums;
     std::array<Row, kPictureTile + 2> rows;
@@ -176,13 +173,14 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Motion&
         }
     }
     PictureTile tile;
-    tile.centre = unit_place(cv::Point2d(corner) + cv::Point2d(1, 1) * (0.5 * (kPictureTile - 1)));
+    const cv::Point2d centre = cv::Point2d(corner) + cv::Point2d(1, 1) * (0.5 * (kPictureTile - 1));
+    tile.centre = plane_.from_pixels(from_level(centre, level));
     constexpr int kRuns = kPictureTile * kPictureTile / kRun;
     if (2 * sums.runs >= kRuns) set(tile, sums);
     return tile;
 }
 
-std::vector<PictureTile> PictureTiles::compare_all(int level, const cv::Mat& frame, const Motion& motion) const {
+std::vector<PictureTile> PictureTiles::compare_all(int level, const cv::Mat& frame, const Homography& map) const {
     const cv::Mat& image = reference_[static_cast<std::size_t>(level)];
     const std::vector<int> lefts = tile_starts(image.cols);
     const std::vector<int> tops = tile_starts(image.rows);
@@ -190,7 +188,7 @@ std::vector<PictureTile> PictureTiles::compare_all(int level, const cv::Mat& fra
     parallel_each(static_cast<int>(tops.size()), [&](int y) {
         const auto row = static_cast<std::size_t>(y);
         for (std::size_t x = 0; x < lefts.size(); ++x)
-            result[row * lefts.size() + x] = compare(level, frame, motion, {lefts[x], tops[row]}, {0, 0});
+            result[row * lefts.size() + x] = compare(level, frame, map, {lefts[x], tops[row]}, {0, 0});
     });
     std::erase_if(result, [](const PictureTile& tile) { return tile.count == 0; });
     return result;

@@ -66,13 +66,13 @@ public:
     const UnitPlane& plane() const { return plane_; }
     cv::Size grid(int level) const;
 
-    // The frame is read where the motion expects the tile with this first pixel, and `shift` pixels away from there. A
-    // tile of which it shows less than half comes back empty.
-    PictureTile compare(int level, const cv::Mat& frame, const Motion& motion, cv::Point corner,
+    // `map` leads from pixels of level 0 to the frame's. The frame is read where it expects the tile with this first
+    // pixel, and `shift` pixels away from there. A tile of which it shows less than half comes back empty.
+    PictureTile compare(int level, const cv::Mat& frame, const Homography& map, cv::Point corner,
                         cv::Point2d shift) const;
 
     // Tiles that cover the whole picture, without the empty ones.
-    std::vector<PictureTile> compare_all(int level, const cv::Mat& frame, const Motion& motion) const;
+    std::vector<PictureTile> compare_all(int level, const cv::Mat& frame, const Homography& map) const;
 
 private:
     NoisePyramid reference_;

@@ -34,21 +34,27 @@ std::optional<Homography> TileRegistration::search(const NoisePyramid& frame) co
     return tiles_.plane().to_pixels(*found);
 }
 
-// Adds what the tiles of a level tell when the frame is compared where `motion` expects it.
-void TileRegistration::look(int level, const cv::Mat& frame, const Motion& motion, std::vector<Clue>& clues) const {
-    const std::vector<PictureTile> tiles = tiles_.compare_all(level, frame, motion);
-    const double usual = usual_misfit(tiles);
-    const double scale = tiles_.plane().unit() / (1 << level);
-    for (const PictureTile& tile : tiles)
-        for (const auto& [direction, shift, variance] : tile.look(usual)) {
-            if (variance == 0) continue;
-            const cv::Point2d& p = tile.centre;
-            const double tilt = direction.dot(move_point(motion, p));
-            const Motion factors = Motion(direction.x * p.x, direction.x * p.y, direction.x, direction.y * p.x,
-                                          direction.y * p.y, direction.y, p.x * tilt, p.y * tilt) *
-                                   scale;
-            clues.push_back({factors, shift + factors.dot(motion), variance});
-        }
+// What the tiles of a level and of the coarser ones tell when the frame is compared where `motion` expects it.
+std::vector<TileRegistration::Clue> TileRegistration::look(int finest, const NoisePyramid& frame,
+                                                           const Motion& motion) const {
+    const Homography map = tiles_.plane().to_pixels(motion);
+    std::vector<Clue> clues;
+    for (int level = finest; level < tiles_.levels(); ++level) {
+        const std::vector<PictureTile> tiles = tiles_.compare_all(level, frame[static_cast<std::size_t>(level)], map);
+        const double usual = usual_misfit(tiles);
+        const double scale = tiles_.plane().unit() / (1 << level);
+        for (const PictureTile& tile : tiles)
+            for (const auto& [direction, shift, variance] : tile.look(usual)) {
+                if (variance == 0) continue;
+                const cv::Point2d& p = tile.centre;
+                const double tilt = direction.dot(move_point(motion, p));
+                const Motion factors = Motion(direction.x * p.x, direction.x * p.y, direction.x, direction.y * p.x,
+                                              direction.y * p.y, direction.y, p.x * tilt, p.y * tilt) *
+                                       scale;
+                clues.push_back({factors, shift + factors.dot(motion), variance});
+            }
+    }
+    return clues;
 }
 
 // The camera turns, and it does not go far from the start.
@@ -60,6 +66,20 @@ MotionEquations TileRegistration::expect(const Motion& motion, const Motion& sta
     return equations;
 }
 
+// The motion that fits best. Clues that it leaves far off count less in the next round.
+Motion TileRegistration::solve(const std::vector<Clue>& clues, const MotionEquations& expected) {
+    Motion motion;
+    for (int round = 0; round < kRounds; ++round) {
+        MotionEquations equations = expected;
+        for (const auto& [factors, value, variance] : clues) {
+            const double trust = round == 0 ? 1 : 1 / (1 + std::pow(value - factors.dot(motion), 2) / (4 * variance));
+            equations.add(factors, value, trust * trust / variance);
+        }
+        motion = equations.solve();
+    }
+    return motion;
+}
+
 std::optional<Homography> TileRegistration::refine(const NoisePyramid& frame, const Homography& start) const {
     const UnitPlane& plane = tiles_.plane();
     const Motion begun = plane.from_pixels(start);
@@ -67,18 +87,7 @@ std::optional<Homography> TileRegistration::refine(const NoisePyramid& frame, co
     for (int finest = tiles_.levels() - 1; finest >= 0; --finest)
         for (int step = 0; step < kMostSteps; ++step) {
             const Motion before = motion;
-            std::vector<Clue> clues;
-            for (int level = finest; level < tiles_.levels(); ++level)
-                look(level, frame[static_cast<std::size_t>(level)], before, clues);
-            for (int round = 0; round < kRounds; ++round) {
-                MotionEquations equations = expect(before, begun);
-                for (const auto& [factors, value, variance] : clues) {
-                    const double trust =
-                        round == 0 ? 1 : 1 / (1 + std::pow(value - factors.dot(motion), 2) / (4 * variance));
-                    equations.add(factors, value, trust * trust / variance);
-                }
-                motion = equations.solve();
-            }
+            motion = solve(look(finest, frame, before), expect(before, begun));
             if (!(plane.distance(motion, before) >= kSettled * (1 << finest))) break;
         }
     if (!(plane.distance(motion, begun) <= kMostImprovement * plane.unit())) return std::nullopt;
@@ -87,26 +96,25 @@ std::optional<Homography> TileRegistration::refine(const NoisePyramid& frame, co
 
 // Each level improves on the one before it as far as its tiles know better.
 LocalShifts TileRegistration::follow(const NoisePyramid& frame, const Homography& map) const {
-    const Motion motion = tiles_.plane().from_pixels(map);
     LocalShifts shifts;
     for (int level = tiles_.levels() - 1; level >= 0; --level) {
         shifts = shifts.doubled(tiles_.grid(level));
         parallel_each(shifts.tiles().height, [&](int y) {
             for (int x = 0; x < shifts.tiles().width; ++x)
-                follow_tile(level, frame[static_cast<std::size_t>(level)], motion, {x, y}, shifts.tile(x, y));
+                follow_tile(level, frame[static_cast<std::size_t>(level)], map, {x, y}, shifts.tile(x, y));
         });
     }
     return shifts;
 }
 
-void TileRegistration::follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place,
+void TileRegistration::follow_tile(int level, const cv::Mat& frame, const Homography& map, cv::Point place,
                                    cv::Point2f& shift) const {
     constexpr double kUsualMisfit = 1.5; // noise alone
     // Most of the picture goes with the camera, also where a part of a larger tile did not.
     const cv::Point corner = corner_of(place);
-    PictureTile tile = tiles_.compare(level, frame, motion, corner, {0, 0});
+    PictureTile tile = tiles_.compare(level, frame, map, corner, {0, 0});
     if (shift != cv::Point2f(0, 0)) {
-        const PictureTile shifted = tiles_.compare(level, frame, motion, corner, shift);
+        const PictureTile shifted = tiles_.compare(level, frame, map, corner, shift);
         if (shifted.misfit < 0.9 * tile.misfit)
             tile = shifted;
         else

@@ -62,10 +62,11 @@ private:
         Motion factors;
         double value, variance;
     };
-    void look(int level, const cv::Mat& frame, const Motion& motion, std::vector<Clue>& clues) const;
+    std::vector<Clue> look(int finest, const NoisePyramid& frame, const Motion& motion) const;
     MotionEquations expect(const Motion& motion, const Motion& start) const;
+    static Motion solve(const std::vector<Clue>& clues, const MotionEquations& expected);
 
-    void follow_tile(int level, const cv::Mat& frame, const Motion& motion, cv::Point place, cv::Point2f& shift) const;
+    void follow_tile(int level, const cv::Mat& frame, const Homography& map, cv::Point place, cv::Point2f& shift) const;
 
     PictureTiles tiles_;
     ShiftSearch shifts_;

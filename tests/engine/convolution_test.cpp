@@ -245,18 +245,9 @@ TEST(CachedConvolution, RefusesOrdersOfOtherKernels) {
 }
 
 TEST(CachedConvolution, StaysInTheMemoryOfItsScratchTensor) {
-    NetWriter writer;
-    const std::uint32_t from = writer.input({{1, 4, 9, 9, 1}}), to = writer.tensor();
-    const std::uint32_t layer = writer.layer(KelN_OpType::Conv, {&from, 1}, {&to, 1});
-    auto& conv = writer.parameters<KelN_ConvLayer>(layer);
-    conv.channels = 4;
-    conv.kernel_h = conv.kernel_w = 3;
-    const std::vector<float> weights(16 * 16, 1);
-    writer.constant(layer, {{16 * 16, 1, 1, 1, 1}, kF32, kTransformedBlocks}, weights.data());
-    writer.output(to);
-    Model model = writer.finish();
+    Model model = convolution_model(9, 4, kTransformedBlocks, std::vector<float>(16 * 16, 1));
     // The tensor keeps its shape, but has only 16 bytes, which are the workspace's last.
-    KelN_Net& net = *reinterpret_cast<KelN_Net*>(model.image.data());
+    KelN_Net& net = header(model);
     net.workspace_size += 16;
     KelN_Tensor& scratch = net.at<KelN_Tensor>(extension(net)->scratch);
     const KelN_OffsetList& starts = net.at<KelN_MemPlanner>(net.planner).starts;

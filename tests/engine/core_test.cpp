@@ -2,15 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 #include <limits>
 #include <numeric>
 
+#include "engine/convolution_data.h"
 #include "engine/core/grid.h"
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
-#include "engine/layers/convolution.h"
-#include "engine/one_layer.h"
 
 namespace nyxe::engine::testing {
 namespace {
@@ -37,8 +35,6 @@ Model small_model(std::uint32_t height = 6, std::uint32_t width = 5) {
     writer.output(convolve(first));
     return writer.finish();
 }
-
-KelN_Net& header(Model& model) { return *reinterpret_cast<KelN_Net*>(model.image.data()); }
 
 std::uint32_t create(Model& model, std::size_t image_size, std::size_t weights_size, void* workspace,
                      std::uint32_t workspace_size) {
@@ -143,28 +139,12 @@ TEST(Core, SurvivesAnyWrongNumberInAnImage) {
     EXPECT_GT(refused, 1000);
 }
 
-// A convolution whose weights stand in plain order, or in one that works in the net's scratch tensor.
-Model one_convolution(std::uint32_t order, const std::function<void(const LayerCall&, KelN_MemPlanner&)>& damage) {
-    NetWriter writer;
-    const std::uint32_t from = writer.input({{1, 4, 40, 40, 1}}), to = writer.tensor();
-    const std::uint32_t layer = writer.layer(KelN_OpType::Conv, {&from, 1}, {&to, 1});
-    auto& conv = writer.parameters<KelN_ConvLayer>(layer);
-    conv.channels = 8;
-    conv.kernel_h = conv.kernel_w = 3;
-    conv.pad_mode = kPadSame;
-    const std::vector<float> weights(8 * 4 * 9, 1e9f);
-    writer.constant(layer, {{8 * 4 * 9, 1, 1, 1, 1}, kF32, order}, weights.data());
-    writer.output(to);
-    Model model = writer.finish();
-    KelN_Net& net = header(model);
-    damage({net, net.element(net.middle, 0)}, net.at<KelN_MemPlanner>(net.planner));
-    return model;
-}
-
 TEST(Core, KeepsScratchMemoryApartFromTensors) {
     const auto created = [](std::uint32_t order, auto damage) {
-        LoadedNet net(one_convolution(order, damage));
-        return net.create();
+        Model model = convolution_model(40, 8, order, std::vector<float>(8 * 4 * 9, 1e9f));
+        KelN_Net& net = header(model);
+        damage(LayerCall{net, net.element(net.middle, 0)}, net.at<KelN_MemPlanner>(net.planner));
+        return LoadedNet(model).create();
     };
     const auto start_of = [](const LayerCall& call, KelN_MemPlanner& plan, const KelN_Tensor& tensor) -> auto& {
         return (&call.net.at<std::uint32_t>(plan.starts.first))[tensor.block - 1];

@@ -58,6 +58,8 @@ template <class T> struct Values {
     }
 };
 
+inline KelN_Net& header(Model& model) { return *reinterpret_cast<KelN_Net*>(model.image.data()); }
+
 // Copies of a model in memory of exactly its size, so that the address sanitizer sees every step outside.
 class LoadedNet {
 public:

@@ -82,7 +82,7 @@ void mix(YRatioRow& dark, const YRatioRow& bright, const Clipping& clipping, con
     for (std::size_t x = 0; x < static_cast<std::size_t>(width); ++x) {
         const float p = dark.luma[x];
         const float r = bright.luma[x];
-        const float taken = std::max(clipping.taken(share[x], bright.brightest[x]), clipping.differs(p, r));
+        const float taken = clipping.taken(share[x], bright.brightest[x], p, r);
         const float unsure = clipping.unsure(bright.brightest[x]);
         const float mixed = p + taken * (r - p);
         const float still = unsure * (std::max(p, r) - mixed);

@@ -33,8 +33,7 @@ struct Mixer {
         for (int x = 0; x < width; ++x) {
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float mixed =
-                mix_samples(p, r, std::max(clipping.taken(share[x], bright[x]), clipping.differs(p, r + 1)));
+            const float mixed = mix_samples(p, r, clipping.taken(share[x], bright[x], p, r + 1));
             const float still = clipping.unsure(bright[x]) * (std::max(p, r) - mixed);
             out[x] = static_cast<T>(static_cast<int>(mixed + still + 0.5f));
         }
@@ -48,8 +47,7 @@ struct Mixer {
         for (int x = 0; x < width; ++x) {
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float mixed =
-                mix_samples(p, r, std::max(clipping.taken(row.share[x], bright[x]), clipping.differs(p, r + 1)));
+            const float mixed = mix_samples(p, r, clipping.taken(row.share[x], bright[x], p, r + 1));
             const float still = clipping.unsure(bright[x]) * (std::max(p, r) - mixed);
             const float lit =
                 lamps[x / 2] * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f) * std::max(row.light[x] - mixed, 0.0f);

@@ -34,14 +34,13 @@ public:
           clipped_(0.99f * static_cast<float>(white_level(brighter.bits))) {}
 
     // The share of the brighter exposure. The weights (128 = all of it) are coarse; a sample well below clipping is
-    // right in any case, and has less noise.
-    float taken(float weight, float sample) const {
+    // right in any case, and has less noise. Where the darker exposure shows far less light, clipped or not, it shows
+    // something else. `dark` and `bright` are on the common scale, and `bright` is above 0.
+    float taken(float weight, float sample, float dark, float bright) const {
         const float below = 1 + (right_up_to() - sample) / (0.2f * clipped_);
-        return std::max(weight * (1.0f / 128), std::clamp(below, 0.0f, 1.0f));
+        const float differs = 3 - 4 * dark / bright;
+        return std::max(weight * (1.0f / 128), std::clamp(std::max(below, differs), 0.0f, 1.0f));
     }
-
-    // 1 where the darker exposure shows far less light than the brighter one, clipped or not: it shows something else.
-    static float differs(float dark, float bright) { return std::clamp(3 - 4 * dark / bright, 0.0f, 1.0f); }
 
     // Samples up to here are right, whatever the weights say.
     float right_up_to() const { return 0.76f * clipped_; }

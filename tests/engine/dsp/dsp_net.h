@@ -11,7 +11,7 @@ namespace nyxe::engine::testing {
 
 // The stand-in runs the processor's models, once they are marked as the signal processor's.
 inline Model for_dsp(Model model) {
-    reinterpret_cast<KelN_Net*>(model.image.data())->runner_type = kRunnerDsp;
+    header(model).runner_type = kRunnerDsp;
     return model;
 }
 

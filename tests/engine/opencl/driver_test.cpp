@@ -148,7 +148,7 @@ TEST(GpuNets, RunAsWellAsEverAfterAFirstRunThatFailed) {
 // Those would take the GPU's memory for their own.
 TEST(GpuNets, RefuseOperatorsOfTheProcessor) {
     Model model = small_net();
-    KelN_Net& image = *reinterpret_cast<KelN_Net*>(model.image.data());
+    KelN_Net& image = header(model);
     const auto& pooling = image.at<KelN_Layer>(image.element(image.middle, 1));
     constexpr std::uint32_t kPooling = 110, kFlatten = 252;
     for (const std::uint32_t operator_of_the_processor : {kPooling, kFlatten}) {
