@@ -9,21 +9,30 @@ namespace {
 
 constexpr int groups(int count, int size) { return (count + size - 1) / size; }
 
+const OclMem& yuv_of_frame(const OclMfState& state) { return state.isRef ? state.yuvRef : state.yuvCur; }
+
 void Ocl_PPG_Merge(OclMfState& state) {
     const OclMem& input = state.input;
     // Eight columns of two rows a work item.
     state.env.launch("Knl_PPG_Merge", "Ocl_PPG_Merge", {groups(input.cols, 8), input.rows / 2}, {8, 16}, input,
-                     state.planeB[0], state.planeG[0], state.planeR[0], input.cols, input.pitch, state.planeB[0].pitch,
+                     state.planeG[0], input.cols, input.pitch, state.planeG[0].pitch,
                      static_cast<int>(state.param.pattern));
 }
 
-// `start` rows and columns are left out at every edge; a work item takes sixteen columns of one or two rows.
-void interpolate(OclMfState& state, const std::string& kernel, const char* launcher, const OclMem& plane, int start,
-                 int rows_each) {
+void Ocl_Inter_PPG_G(OclMfState& state) {
+    constexpr int kEdge = 3;
     const OclMem& input = state.input;
-    const WorkSize size = {groups(input.cols - 2 * start, 16), (input.rows - 2 * start) / rows_each};
-    state.env.launch(kernel.c_str(), launcher, size, {32, 8}, input, state.planeG[0], plane, input.cols, input.pitch,
-                     state.planeG[0].pitch, start, static_cast<int>(state.param.pattern));
+    state.env.launch("Knl_PPG_InterG", "Ocl_Inter_PPG_G", {groups(input.cols - 2 * kEdge, 16), input.rows - 2 * kEdge},
+                     {32, 8}, input, state.planeG[0], input, input.cols, input.pitch, state.planeG[0].pitch, kEdge,
+                     static_cast<int>(state.param.pattern));
+}
+
+// Every other row.
+void finish_rows(OclMfState& state, const std::string& kernel, const char* launcher) {
+    const OclMem& input = state.input;
+    const OclMem& yuv = yuv_of_frame(state);
+    state.env.launch(kernel.c_str(), launcher, {groups(input.cols - 4, 16), input.rows / 2}, {32, 8}, input,
+                     state.planeG[0], yuv, input.cols, input.rows, input.pitch, state.planeG[0].pitch, yuv.pitch);
 }
 
 } // namespace
@@ -38,17 +47,16 @@ std::string cell_variant(std::uint32_t pattern) {
 void OclDemosaicPPG(OclMfState& state) {
     const std::string layout = cell_variant(state.param.pattern);
     Ocl_PPG_Merge(state);
-    interpolate(state, "Knl_PPG_InterG", "Ocl_Inter_PPG_G", state.input, 3, 1);
-    interpolate(state, "Knl_PPG_InterB" + layout, "Ocl_Inter_PPG_B", state.planeB[0], 1, 2);
-    interpolate(state, "Knl_PPG_InterR" + layout, "Ocl_Inter_PPG_R", state.planeR[0], 1, 2);
+    Ocl_Inter_PPG_G(state);
+    finish_rows(state, "Knl_PPG_InterB" + layout, "Ocl_Inter_PPG_B");
+    finish_rows(state, "Knl_PPG_InterR" + layout, "Ocl_Inter_PPG_R");
 }
 
 void Ocl_BGR2YUV(OclMfState& state) {
     const OclMem& plane = state.planeB[0];
-    state.env.launch(state.isRef ? "Knl_BGR2YUV2" : "Knl_BGR2YUV", "Ocl_BGR2YUV", {groups(plane.cols, 8), plane.rows},
-                     {64, 1}, state.planeB[0], state.planeG[0], state.planeR[0], plane.pitch, state.lumaY,
-                     state.chromaUV, state.yuvRef, state.lumaY.pitch, state.chromaUV.pitch, state.yuvRef.pitch,
-                     static_cast<int>(state.isRef));
+    const OclMem& yuv = yuv_of_frame(state);
+    state.env.launch(state.isRef ? "Knl_BGR2YUV2" : "Knl_BGR2YUV", "Ocl_BGR2YUV", {groups(plane.cols, 16), plane.rows},
+                     {64, 1}, state.planeB[0], state.planeG[0], state.planeR[0], plane.pitch, yuv, yuv.pitch);
 }
 
 } // namespace nyxe::plexo

@@ -37,10 +37,12 @@ void start_accumulator(OclMfState& state) {
 }
 
 void demosaic(OclMfState& state) {
-    if (state.param.demosaic == 0)
+    if (state.param.demosaic == 0) {
         OclDemosaicPPG(state);
-    else
-        OclDemosaicAHD(state);
+        return;
+    }
+    OclDemosaicAHD(state);
+    Ocl_BGR2YUV(state);
 }
 
 // What the search and the motion test see of a frame.
@@ -62,7 +64,9 @@ void look_at(OclMfState& state, const HostFrame& frame, const OclMem& lum, OclMe
 void OclMfInit(OclMfState& state, void* output, int fd) {
     OclMfAllocBuffers(state);
     make_output(state, output, fd);
-    if (state.param.lscEnable) OclMfUploadLscTable(state);
+    if (!state.param.lscEnable) return;
+    OclMfUploadLscTable(state);
+    lens_shade_kernel_ocl(state);
 }
 
 void OclMfStart(OclMfState& state, const HostFrame& reference, const std::function<void()>& pause) {
@@ -78,8 +82,6 @@ void OclMfStart(OclMfState& state, const HostFrame& reference, const std::functi
     if (!state.small_gray.empty()) state.camera.emplace(state.small_gray); // while the GPU is busy
     rest();
     demosaic(state);
-    rest();
-    Ocl_BGR2YUV(state);
     rest();
 }
 
@@ -98,7 +100,6 @@ void OclMfMergeFrame(OclMfState& state, const HostFrame* next) {
     std::swap(state.lumCur, state.lumNext);
     std::swap(state.pyrCur[plexo_tuning::finestLevel], state.smallNext);
     demosaic(state);
-    Ocl_BGR2YUV(state);
     if (!state.small_gray.empty()) state.motion = state.camera->find(state.small_gray);
 }
 

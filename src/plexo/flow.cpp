@@ -47,16 +47,12 @@ void OclBuildRefPyramid(OclMfState& state) {
     for (int level = kFinest; level <= state.param.levels; ++level) {
         const OclMem& image = state.pyrRef[level];
         if (level > kFinest) halve_to_level(state, state.pyrRef[level - 1], state.pyrRef[level], level);
-        ensure_size(env, state.gradX[level], image.rows, image.cols, Elem::kI16);
-        ensure_size(env, state.gradY[level], image.rows, image.cols, Elem::kI16);
         ensure_size(env, state.flowLevel[level], image.rows, 2 * image.cols, Elem::kF32);
-        OclSpatialGradient(env, image, state.gradX[level], state.gradY[level]);
     }
     // The finest level has the most patches; the others use the same memory.
     const Level finest(state, kFinest);
     ensure_size(env, state.patchFlow, finest.hs, 2 * finest.ws, Elem::kF32);
     ensure_size(env, state.patchCost, finest.hs, finest.ws, Elem::kF32);
-    for (OclMem& sums : state.tensorAux) ensure_size(env, sums, finest.h, finest.ws, Elem::kF32);
 }
 
 void OclBuildCurPyramid(OclMfState& state) {
@@ -69,12 +65,18 @@ void OclBuildCurPyramid(OclMfState& state) {
     }
 }
 
+// What the descent must know of the reference. Coarser levels than the first one here use the same memory for sums.
 void OclprecomputeStructureTensor(OclMfState& state, const Level& level) {
     constexpr const char* kName = "OclprecomputeStructureTensor";
     OclEnv& env = state.env;
     const PatchGeometry& patch = level.patch;
     const int l = level.index;
-    const std::array<OclMem, 5>& aux = state.tensorAux;
+    for (auto* gradient : {&state.gradX, &state.gradY}) ensure_size(env, (*gradient)[l], level.h, level.w, Elem::kI16);
+    OclSpatialGradient(env, state.pyrRef[l], state.gradX[l], state.gradY[l]);
+
+    std::array<OclMem, 5>& aux = state.tensorAux;
+    for (OclMem& sums : aux)
+        if (sums.rows < level.h || sums.cols < level.ws) ensure_size(env, sums, level.h, level.ws, Elem::kF32);
     for (auto* sums : {&state.tensorXX, &state.tensorYY, &state.tensorXY, &state.tensorX, &state.tensorY})
         ensure_size(env, (*sums)[l], level.hs, level.ws, Elem::kF32);
 

@@ -79,8 +79,8 @@ void warp_diff_kernel_ocl(OclMfState& state) {
                lum.rows, flow, flow.pitch, last_row, last_column, kHalf, 1.0f, state.lumRef, state.diff, lum.pitch,
                lum.cols, lum.rows);
     env.launch("Knl_warp_diff_colour", "warp_diff_kernel_ocl", {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, {32, 16},
-               state.chromaUV, state.chromaUV.pitch, state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff,
-               lum.pitch, lum.cols, lum.rows);
+               state.yuvCur, state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff, lum.pitch, lum.cols,
+               lum.rows);
     if (!state.noise_measured) {
         expect_noise(state, measured_noise(state));
         state.noise_measured = true;
@@ -99,14 +99,11 @@ void warp_diff_kernel_ocl(OclMfState& state) {
                weight, lum.pitch, lum.cols, lum.rows, trust, searched ? trust.cols : 0, trust.rows,
                kPatches.patch_stride << kFinest, kPatches.patch_size_half << kFinest);
 
-    constexpr int kFull = 1; // a vector of the flow stands for two pixels each way, and is half as long
-    const OclMem& luma = state.lumaY;
+    const OclMem& yuv = state.yuvCur;
     const OclMem& accum = state.accum;
-    const int cols = accum.cols / 3;
-    env.launch("Knl_Fusion_25", "Fusion_25_kernel_ocl", {cols / 2, accum.rows / 2}, {64, 8}, luma, luma.pitch,
-               state.chromaUV, state.chromaUV.pitch, luma.cols, luma.rows, flow, flow.pitch, last_row, last_column,
-               kFull, 2.0f, state.yuvRef, accum.pitch, weight, lum.pitch, accum, accum.pitch, cols, accum.rows,
-               1.0f / static_cast<float>(++state.merged));
+    env.launch("Knl_Fusion_25", "Fusion_25_kernel_ocl", {(flow.cols / 2 + 1) / 2, flow.rows}, {64, 8}, yuv, yuv.pitch,
+               yuv.cols / 3, yuv.rows, flow, flow.pitch, state.yuvRef, state.yuvRef.pitch, weight, weight.pitch, accum,
+               accum.pitch, 1.0f / static_cast<float>(++state.merged));
 }
 
 } // namespace nyxe::plexo

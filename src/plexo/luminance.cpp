@@ -6,18 +6,18 @@ namespace {
 
 constexpr float kLuminanceWhite = 2047;
 
-// Anew for each frame: later stages need the memory.
-void lens_shade_kernel_ocl(OclMfState& state) {
-    const plexo_tuning& param = state.param;
-    const float xmul = static_cast<float>(param.lscCols - 1) / static_cast<float>(param.halfCols);
-    const float ymul = static_cast<float>(param.lscRows - 1) / static_cast<float>(param.halfRows);
-    constexpr int kNoBorder = 0;
-    state.env.launch("Knl_lenshade", "lens_shade_kernel_ocl", {(param.halfCols + 7) / 8, param.halfRows}, {256, 1},
-                     state.lscTable, state.lscTable.pitch, state.lscMap, state.lscMap.pitch, param.halfCols,
-                     param.halfRows, xmul, ymul, kNoBorder, kNoBorder);
-}
+// Cells between two columns or two rows of the lens-shading grid, and so what a cell moves on it.
+float step_on_grid(int points, int cells) { return static_cast<float>(points - 1) / static_cast<float>(cells); }
 
 } // namespace
+
+void lens_shade_kernel_ocl(OclMfState& state) {
+    const plexo_tuning& param = state.param;
+    ensure_size(state.env, state.lscMap, param.halfRows, 4 * param.lscCols, Elem::kF32);
+    state.env.launch("Knl_lenshade", "lens_shade_kernel_ocl", {param.lscCols, param.halfRows}, {256, 1}, state.lscTable,
+                     state.lscTable.pitch, state.lscMap, state.lscMap.pitch, param.lscCols, param.halfRows,
+                     step_on_grid(param.lscRows, param.halfRows));
+}
 
 void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum) {
     constexpr const char* kName = "Luminary_kernel_ocl";
@@ -27,10 +27,9 @@ void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum) {
     const std::array<float, 4>& gain = state.param.posGain;
     const auto black = static_cast<float>(state.param.blackLevel);
     if (state.param.lscEnable) {
-        lens_shade_kernel_ocl(state);
         state.env.launch("Knl_Luminary", kName, cells, kLocal, state.input, state.input.pitch, state.lscMap,
                          state.lscMap.pitch, lum, lum.pitch, gain[0], gain[1], gain[2], gain[3], kScale, black,
-                         lum.cols);
+                         lum.cols, step_on_grid(state.param.lscCols, lum.cols));
     } else {
         state.env.launch("Knl_Luminary0", kName, cells, kLocal, state.input, state.input.pitch, lum, lum.pitch,
                          lum.cols, lum.rows, gain[0], gain[1], gain[2], gain[3], kScale, black);

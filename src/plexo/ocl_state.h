@@ -24,19 +24,18 @@ using ocl::WorkSize;
 struct Images {
     OclMem input; // H x W i16: the frame being processed
 
-    // Demosaiced planes, H x W i16. [1] exists for AHD only.
-    std::array<OclMem, 2> planeB; // [0] is also the memory of boxSum and diff
-    std::array<OclMem, 2> planeG; // [0] is also the memory of lumaY
-    std::array<OclMem, 2> planeR; // [0] is also the memory of lscMap and flow
+    // Demosaiced planes, H x W i16: but for planeG[0] they exist for AHD only.
+    std::array<OclMem, 2> planeB;
+    std::array<OclMem, 2> planeG; // [0] is also the memory of flow
+    std::array<OclMem, 2> planeR;
 
     // AHD only.
     std::array<OclMem, 2> lab;     // H x W pixels of 4 x i16, with an image
     std::array<OclMem, 2> homo;    // H x W u8
     std::array<OclMem, 2> homoBox; // H x W u8
 
-    OclMem lumaY;    // H x W i16: Y of the current frame, written over planeG[0]
-    OclMem chromaUV; // H x 2W i16: U and V of the current frame
-    OclMem yuvRef;   // H x 3W i16: Y, U and V of the reference, in the output's memory where rows are as long there
+    OclMem yuvCur; // H x 3W i16: Y, U and V of the current frame
+    OclMem yuvRef; // H x 3W i16: and of the reference, in the output's memory where rows are as long there
 
     // Half resolution, H/2 x W/2.
     OclMem lumCur;   // i16 luminance, 0..2047; in the end the frame's weights, 1024 = it counts in full
@@ -45,11 +44,11 @@ struct Images {
     OclMem gray;     // u8, of the frame that was taken in last
     OclMem flow;     // H/2 x 2(W/2) f32: where each pixel of the reference lies in the current frame, (x, y) offsets
     OclMem noiseRef; // f32: expected noise of the reference
-    OclMem boxSum;   // i32, in planeB[0]
-    OclMem diff;     // i32, in planeB[0] behind boxSum
+    OclMem boxSum;   // i32
+    OclMem diff;     // i32
 
     OclMem lscTable; // lscRows x 4 lscCols f32: four gains a grid point, by position in the filter cell
-    OclMem lscMap;   // H/2 x 4(W/2) i16, in planeR[0]: four gains a filter cell, 1024 = 1.0
+    OclMem lscMap;   // H/2 x 4 lscCols f32: the same for each row of filter cells, 1024 = 1.0
 
     OclMem accum;  // H x 3W u16: the mean of the frames so far, Y, U and V
     OclMem output; // H x 3W u16: B, G and R; of one run, as yuvRef is

@@ -6,14 +6,17 @@
 
 namespace nyxe::plexo {
 
+// `lscTable` to `lscMap`, for all frames of a run.
+void lens_shade_kernel_ocl(OclMfState& state);
+
 // Normalised samples back into `input` (14 bits, black at 0) and the half-resolution luminance to `lum`.
 void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum);
 
-// `input` to planeB[0], planeG[0] and planeR[0].
+// `input` to yuvRef or yuvCur.
 void OclDemosaicPPG(OclMfState& state);
-void OclDemosaicAHD(OclMfState& state);
 
-// The planes to yuvRef, or to lumaY and chromaUV.
+// The same in two steps, by way of planeB[0], planeG[0] and planeR[0].
+void OclDemosaicAHD(OclMfState& state);
 void Ocl_BGR2YUV(OclMfState& state);
 
 // `lum` to `gray`.

@@ -33,29 +33,27 @@ struct Mosaic {
     }
 };
 
-Planes run(const Mosaic& mosaic, const std::function<void(OclMfState&)>& demosaic, int method) {
-    Planes planes;
+void run(const Mosaic& mosaic, int method, const std::function<void(OclMfState&)>& demosaic) {
     const auto env = OclEnv::OclEnvCreate();
-    EXPECT_NE(env, nullptr);
-    if (env == nullptr) return planes;
+    ASSERT_NE(env, nullptr);
     OclMfState state(*env);
     plexo_param param;
     param.inputImages[0].pixelFormat = KEL_NYXE_RAW14 + mosaic.bayer;
     param.inputImages[0].width = kWidth;
     param.inputImages[0].height = kHeight;
-    EXPECT_TRUE(plexo_set_tuning(state.param, param));
+    ASSERT_TRUE(plexo_set_tuning(state.param, param));
     state.param.demosaic = method;
     OclMfAllocBuffers(state);
     state.input = OclMem::OclMemCreate(*env, kHeight, kWidth, Elem::kI16);
     state.input.OclMemWrite(*env, mosaic.samples.data(), kWidth * sizeof(std::int16_t));
     demosaic(state);
-    const OclMem* images[3] = {&state.planeB[0], &state.planeG[0], &state.planeR[0]};
-    for (int colour = 0; colour < 3; ++colour) {
-        planes[colour].resize(kWidth * kHeight);
-        images[colour]->OclMemRead(*env, planes[colour].data(), kWidth * sizeof(std::int16_t));
-    }
     EXPECT_EQ(env->status(), CL_SUCCESS);
-    return planes;
+}
+
+std::vector<std::int16_t> read(const OclMfState& state, const OclMem& image) {
+    std::vector<std::int16_t> samples(static_cast<std::size_t>(image.cols) * image.rows);
+    image.OclMemRead(state.env, samples.data(), image.cols * sizeof(std::int16_t));
+    return samples;
 }
 
 // The published algorithm, one sample at a time; the outermost samples stay 0.
@@ -106,6 +104,16 @@ Planes plain_ppg(const Mosaic& mosaic) {
     return planes;
 }
 
+// Y, U and V of one pixel, with BT.601 weights.
+std::array<int, 3> yuv_of(const Planes& planes, int i) {
+    int colour[3];
+    for (int k = 0; k < 3; ++k) colour[k] = std::clamp<int>(planes[k][i], -16383, 16383);
+    const auto [blue, green, red] = colour;
+    return {(4898 * red + 9617 * green + 1867 * blue + 8192) >> 14,
+            (-2763 * red - 5428 * green + 8192 * blue + 8192) >> 14,
+            (8192 * red - 6859 * green - 1332 * blue + 8192) >> 14};
+}
+
 class Demosaic : public testing::TestWithParam<int> {};
 
 TEST_P(Demosaic, PpgIsThePublishedOne) {
@@ -117,14 +125,21 @@ TEST_P(Demosaic, PpgIsThePublishedOne) {
         mosaic.samples[i] = static_cast<std::int16_t>(i % kWidth * 20 + (i / kWidth % 24 < 12 ? 3000 : 0) +
                                                       static_cast<int>(random >> 22) - 700);
     }
-    const Planes found = run(mosaic, OclDemosaicPPG, 0);
-    const Planes expected = plain_ppg(mosaic);
+    std::vector<std::int16_t> found;
+    run(mosaic, 0, [&](OclMfState& state) {
+        OclDemosaicPPG(state);
+        found = read(state, state.yuvCur);
+    });
+    ASSERT_EQ(found.size(), 3u * kWidth * kHeight);
+    const Planes planes = plain_ppg(mosaic);
     constexpr int kEdge = 5;
-    for (int colour = 0; colour < 3; ++colour)
-        for (int y = kEdge; y < kHeight - kEdge; ++y)
-            for (int x = kEdge; x < kWidth - kEdge; ++x)
-                ASSERT_EQ(found[colour][y * kWidth + x], expected[colour][y * kWidth + x])
-                    << "colour " << colour << " at " << x << ", " << y;
+    for (int y = kEdge; y < kHeight - kEdge; ++y)
+        for (int x = kEdge; x < kWidth - kEdge; ++x) {
+            const int i = y * kWidth + x;
+            const std::array<int, 3> expected = yuv_of(planes, i);
+            for (int k = 0; k < 3; ++k)
+                ASSERT_EQ(found[3 * i + k], expected[k]) << "YUV"[k] << " at " << x << ", " << y;
+        }
 }
 
 TEST_P(Demosaic, AhdFollowsStripes) {
@@ -135,8 +150,12 @@ TEST_P(Demosaic, AhdFollowsStripes) {
             mosaic.samples[y * kWidth + x] = ((x < kWidth / 2 ? x : y) / 2) % 2 == 0 ? 2000 : 9000;
 
     for (const AhdOptions options : {AhdOptions{}, AhdOptions{.yuv = true}, AhdOptions{.median = true}}) {
-        const Planes found = run(
-            mosaic, [&](OclMfState& state) { OclDemosaicAHD(state, options); }, 1);
+        Planes found;
+        run(mosaic, 1, [&](OclMfState& state) {
+            OclDemosaicAHD(state, options);
+            found = {read(state, state.planeB[0]), read(state, state.planeG[0]), read(state, state.planeR[0])};
+        });
+        ASSERT_EQ(found[2].size(), static_cast<std::size_t>(kWidth * kHeight));
         constexpr int kEdge = 8;
         int wrong = 0;
         for (int y = kEdge; y < kHeight - kEdge; ++y)

@@ -19,10 +19,10 @@ using namespace nyxe;
 
 // Types with how often each follows the other: "short* 3 int" is three pointers and an int.
 const std::map<std::string, std::string> kArguments = {
-    {"Knl_lenshade", "float* int short* int 3 float 2 int 2"},
-    {"Knl_Luminary", "short* int short* int short* int float 6 int"},
+    {"Knl_lenshade", "float* int float* int 3 float"},
+    {"Knl_Luminary", "short* int float* int short* int float 6 int float"},
     {"Knl_Luminary0", "short* int short* int 3 float 6"},
-    {"Knl_Luminary1", "short* int short* int short* int float 6"},
+    {"Knl_Luminary1", "short* int float* int short* int float 7"},
     {"Knl_CalGrayImg", "ushort* int 3 uchar* int 3 float 6"},
     {"Knl_Merge2", "short* 7 int 4"},
     {"Knl_InterGG2", "short* 4 int 5"},
@@ -42,9 +42,9 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_MedianFilter0_1", "short* 3 int"},
     {"Knl_MedianFilter1_1", "short* 4 int 5"},
     {"Knl_MedianFilter2_1", "short* 5 int 3"},
-    {"Knl_BGR2YUV", "short* 3 int short* 3 int 4"},
-    {"Knl_BGR2YUV2", "short* 3 int short* 3 int 4"},
-    {"Knl_PPG_Merge", "short* 4 int 4"},
+    {"Knl_BGR2YUV", "short* 3 int short* int"},
+    {"Knl_BGR2YUV2", "short* 3 int short* int"},
+    {"Knl_PPG_Merge", "short* 2 int 4"},
     {"Knl_PPG_InterG", "short* 3 int 5"},
     {"Knl_PPG_InterB0", "short* 3 int 5"},
     {"Knl_PPG_InterB1", "short* 3 int 5"},
@@ -78,11 +78,11 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_Box0_7x7_step1", "short* int int* int 3"},
     {"Knl_Box0_7x7_step2", "int* int float* int 3 float 2"},
     {"Knl_warp_diff", "short* int 3 float* int 4 float short* int* int 3"},
-    {"Knl_warp_diff_colour", "short* int short* int float* int int* int 3"},
+    {"Knl_warp_diff_colour", "short* 2 int float* int int* int 3"},
     {"Knl_Box_7x7_step1", "int* int int* int 3"},
     {"Knl_Box_7x7_step2", "int* float* int short* int 3 float* int 4"},
     {"Knl_Fusion_1", "short* int int* int 3"},
-    {"Knl_Fusion_25", "short* int short* int 3 float* int 4 float short* int short* int int* int 3 float"},
+    {"Knl_Fusion_25", "short* int 3 float* int short* int short* int int* int float"},
     {"Knl_Normalize", "int* int ushort* int 3"},
 };
 

@@ -1,50 +1,22 @@
-// Between the demosaiced colours and the Y, U and V that the merge adds up: BT.601 weights with 14 fractional bits and
-// signed chroma.
+// Between the demosaiced colours and the merged picture.
 
 #include "accumulator.clh"
 #include "vectors.clh"
+#include "yuv.clh"
 
-// No colour is brighter than white, though guesses beside lamps may say so. As 32-bit values.
-int8 up_to_white(short8 colour) { return convert_int8(clamp(colour, (short)-16383, (short)16383)); }
-
-// Eight pixels of blue, green and red.
-void to_yuv(short8 blue, short8 green, short8 red, short8* y, short8* u, short8* v) {
-    const int8 b = up_to_white(blue), g = up_to_white(green), r = up_to_white(red);
-    *y = convert_short8((4898 * r + 9617 * g + 1867 * b + 8192) >> 14);
-    *u = convert_short8((-2763 * r - 5428 * g + 8192 * b + 8192) >> 14);
-    *v = convert_short8((8192 * r - 6859 * g - 1332 * b + 8192) >> 14);
-}
-
-// A later frame: Y takes the place of green, U and V get an image of their own. Eight pixels a work item.
-kernel void Knl_BGR2YUV(global const short* pSrcB, global const short* pSrcG, global const short* pSrcR, int src_pitch,
-                        global short* pDstY, global short* pDstUV, global short* pDstYUV, int dst_pitch0,
-                        int dst_pitch1, int dst_pitch2, int ref_flag) {
-    const int x = get_global_id(0);
-    const int row = get_global_id(1);
-    const int from = row * src_pitch;
-    short8 y, u, v;
-    to_yuv(vload8(x, pSrcB + from), vload8(x, pSrcG + from), vload8(x, pSrcR + from), &y, &u, &v);
-    vstore8(y, x, pDstY + row * dst_pitch0);
-    short16 uv;
-    uv.even = u;
-    uv.odd = v;
-    vstore16(uv, x, pDstUV + row * dst_pitch1);
-}
-
-// The reference: Y, U and V together.
-kernel void Knl_BGR2YUV2(global const short* pSrcB, global const short* pSrcG, global const short* pSrcR,
-                         int src_pitch, global short* pDstY, global short* pDstUV, global short* pDstYUV,
-                         int dst_pitch0, int dst_pitch1, int dst_pitch2, int ref_flag) {
-    const int x = get_global_id(0);
-    const int row = get_global_id(1);
-    const int from = row * src_pitch;
-    short8 y, u, v;
-    to_yuv(vload8(x, pSrcB + from), vload8(x, pSrcG + from), vload8(x, pSrcR + from), &y, &u, &v);
-    global short* out = pDstYUV + row * dst_pitch2 + 24 * x;
-    vstore8((short8)(y.s0, u.s0, v.s0, y.s1, u.s1, v.s1, y.s2, u.s2), 0, out);
-    vstore8((short8)(v.s2, y.s3, u.s3, v.s3, y.s4, u.s4, v.s4, y.s5), 1, out);
-    vstore8((short8)(u.s5, v.s5, y.s6, u.s6, v.s6, y.s7, u.s7, v.s7), 2, out);
-}
+// Sixteen pixels a work item. The reference has a kernel of its own.
+#define TO_YUV(name)                                                                                                   \
+    kernel void name(global const short* pSrcB, global const short* pSrcG, global const short* pSrcR, int src_pitch,   \
+                     global short* pDstYUV, int dst_pitch) {                                                           \
+        const int x = get_global_id(0);                                                                                \
+        const int from = get_global_id(1) * src_pitch;                                                                 \
+        const short16 blue = vload16(x, pSrcB + from), green = vload16(x, pSrcG + from),                               \
+                      red = vload16(x, pSrcR + from);                                                                  \
+        store_yuv(convert_int8(blue.even), convert_int8(green.even), convert_int8(red.even), convert_int8(blue.odd),   \
+                  convert_int8(green.odd), convert_int8(red.odd), pDstYUV + get_global_id(1) * dst_pitch + 48 * x);    \
+    }
+TO_YUV(Knl_BGR2YUV)
+TO_YUV(Knl_BGR2YUV2)
 
 // Turns the mean, in which white is `norm`, back into B, G and R, 0 to `rawsat`. Eight pixels a work item; the last one
 // of a row steps back to stay inside it.

@@ -1,17 +1,19 @@
-// Patterned pixel grouping: green along the smaller gradient first, then blue and red from colour differences.
+// Patterned pixel grouping: green along the smaller gradient first, then blue and red from colour differences, and from
+// all three at once Y, U and V.
 //
-// Samples may be negative. Every kernel writes whole vectors, with the frame's own samples between the new ones. The
-// last work item of a row steps back to stay inside it and repeats a few columns of its neighbour.
+// Samples may be negative. Every kernel writes whole vectors. The last work item of a row steps back to stay inside it
+// and repeats a few columns of its neighbour.
 
 #include "bayer.clh"
 #include "vectors.clh"
+#include "yuv.clh"
 
 short8 twice(short4 v) { return (short8)(v.x, v.x, v.y, v.y, v.z, v.z, v.w, v.w); }
 
-// The frame's border, which the other kernels don't reach: at every position of a cell each plane gets the cell's own
-// sample of its colour. Eight columns of two rows a work item.
-kernel void Knl_PPG_Merge(global const short* pSrc, global short* pBval0, global short* pGval0, global short* pRval0,
-                          int width, int src_pitch, int row_pitch, int pat) {
+// Green at the frame's border, which the next kernel doesn't reach: at every position of a cell the cell's own sample.
+// Eight columns of two rows a work item.
+kernel void Knl_PPG_Merge(global const short* pSrc, global short* pGval0, int width, int src_pitch, int row_pitch,
+                          int pat) {
     const int cell_row = get_global_id(1);
     const int last_cell_row = get_global_size(1) - 1;
     const int x = min((int)get_global_id(0) * 8, width - 8);
@@ -21,25 +23,13 @@ kernel void Knl_PPG_Merge(global const short* pSrc, global short* pBval0, global
     const short8 even = vload8(0, pSrc + y * src_pitch + x);
     const short8 odd = vload8(0, pSrc + (y + 1) * src_pitch + x);
     const bool green_first = colour_at(pat, 0, 0) == 1;
-    const short8 green_even = twice(green_first ? even.even : even.odd);
-    const short8 green_odd = twice(green_first ? odd.odd : odd.even);
-    const short8 other_even = twice(green_first ? even.odd : even.even);
-    const short8 other_odd = twice(green_first ? odd.even : odd.odd);
-    const bool blue_first = colour_at(pat, 0, green_first) == 0;
-    const short8 blue = blue_first ? other_even : other_odd;
-    const short8 red = blue_first ? other_odd : other_even;
-
-    const int at = y * row_pitch + x;
-    vstore8(green_even, 0, pGval0 + at);
-    vstore8(green_odd, 0, pGval0 + at + row_pitch);
-    vstore8(blue, 0, pBval0 + at);
-    vstore8(blue, 0, pBval0 + at + row_pitch);
-    vstore8(red, 0, pRval0 + at);
-    vstore8(red, 0, pRval0 + at + row_pitch);
+    vstore8(twice(green_first ? even.even : even.odd), 0, pGval0 + y * row_pitch + x);
+    vstore8(twice(green_first ? odd.odd : odd.even), 0, pGval0 + (y + 1) * row_pitch + x);
 }
 
-// Every other sample from `p` on.
-int8 skip(global const short* p) { return convert_int8(vload16(0, p).even); }
+// Every other sample from `p` on. The first one reads the sample before it too, the second one the one behind the last.
+int8 skip(global const short* p) { return as_int8(vload16(0, p - 1)) >> 16; }
+int8 skip_from(global const short* p) { return as_int8(vload16(0, p)) << 16 >> 16; }
 
 int8 apart(int8 a, int8 b) { return max(a, b) - min(a, b); }
 
@@ -61,71 +51,111 @@ kernel void Knl_PPG_InterG(global const short* pSrcB, global short* pSrcG, globa
     const int x = min(first + (int)get_global_id(0) * 16, last);
 
     global const short* at = (colour_at(pat, y, first) == 0 ? pSrcB : pSrcR) + y * src_pitch + x;
-    const short16 left = vload16(0, at - 3);
-    const short16 middle = vload16(0, at - 1);
-    const short16 right = vload16(0, at + 1);
-    const int8 centre = convert_int8(middle.odd);
+    const int8 centre = skip(at), after = skip(at + 1);
     int8 rough_across, rough_down;
-    const int8 across = green_guess(centre, convert_int8(middle.even), convert_int8(right.even), convert_int8(left.odd),
-                                    convert_int8(right.odd), convert_int8(left.even), skip(at + 3), &rough_across);
-    const int8 down = green_guess(centre, skip(at - src_pitch), skip(at + src_pitch), skip(at - 2 * src_pitch),
-                                  skip(at + 2 * src_pitch), skip(at - 3 * src_pitch), skip(at + 3 * src_pitch),
-                                  &rough_down);
-    short16 row;
-    row.even = convert_short8(select(down, across, rough_across <= rough_down));
-    row.odd = right.even;
-    vstore16(row, 0, pSrcG + y * row_pitch + x);
+    const int8 across =
+        green_guess(centre, skip(at - 1), after, skip(at - 2), skip(at + 2), skip(at - 3), skip(at + 3), &rough_across);
+    const int8 down =
+        green_guess(centre, skip(at - src_pitch), skip(at + src_pitch), skip(at - 2 * src_pitch),
+                    skip(at + 2 * src_pitch), skip(at - 3 * src_pitch), skip(at + 3 * src_pitch), &rough_down);
+    const int8 green = select(down, across, rough_across <= rough_down);
+    vstore16(as_short16((green & 0xffff) | (after << 16)), 0, pSrcG + y * row_pitch + x);
 }
 
-// Fills one colour plane from the frame's samples of that colour, which lie at (column, row) of each cell, and the
-// finished green. A work item takes eight of them in a row, and the three empty positions to the right of and below
-// each.
-void fill_colour(global short* plane, global const short* pSrc, global const short* pSrcG, int width, int src_pitch,
-                 int pitch, int column, int row) {
+// The frame and its green.
+typedef struct {
+    global const short* samples;
+    global const short* green;
+    int src_pitch, pitch;
+    int width, height;
+} Frame;
+
+// One colour at one place, given where its samples lie in each cell. The frame's border has the cell's own sample.
+int colour_there(Frame frame, int x, int y, int column, int row) {
+    const int pitch = frame.src_pitch, green_pitch = frame.pitch;
+    if (x < column || y < row || x >= frame.width - 2 - column || y >= frame.height - 2 + row)
+        return frame.samples[((y & ~1) + row) * pitch + (x & ~1) + column];
+    global const short* at = frame.samples + y * pitch + x;
+    global const short* green = frame.green + y * green_pitch + x;
+    const bool beside = (x - column) & 1, below = (y - row) & 1;
+    if (!beside && !below) return at[0];
+    if (!below) return (at[-1] + at[1] + 2 * green[0] - green[-1] - green[1]) >> 1;
+    if (!beside) return (at[-pitch] + at[pitch] + 2 * green[0] - green[-green_pitch] - green[green_pitch]) >> 1;
+    const int c00 = at[-pitch - 1], c01 = at[-pitch + 1], c10 = at[pitch - 1], c11 = at[pitch + 1];
+    const int g00 = green[-green_pitch - 1], g01 = green[-green_pitch + 1];
+    const int g10 = green[green_pitch - 1], g11 = green[green_pitch + 1];
+    const int falling = c00 + c11 + 2 * green[0] - g00 - g11;
+    const int rising = c01 + c10 + 2 * green[0] - g01 - g10;
+    const int apart_falling = abs(c00 - c11) + abs(g00 - green[0]) + abs(g11 - green[0]);
+    const int apart_rising = abs(c01 - c10) + abs(g01 - green[0]) + abs(g10 - green[0]);
+    if (apart_falling == apart_rising) return (falling + rising) >> 2;
+    return (apart_falling < apart_rising ? falling : rising) >> 1;
+}
+
+void finish_one_by_one(Frame frame, int from, int to, int y, int column, int row, bool blue, global short* yuv) {
+    for (int x = from; x < to; ++x) {
+        const int own = colour_there(frame, x, y, column, row);
+        const int other = colour_there(frame, x, y, 1 - column, 1 - row);
+        int8 luma, u, v;
+        to_yuv(blue ? own : other, frame.green[y * frame.pitch + x], blue ? other : own, &luma, &u, &v);
+        yuv[3 * x] = luma.s0;
+        yuv[3 * x + 1] = u.s0;
+        yuv[3 * x + 2] = v.s0;
+    }
+}
+
+// Finishes the rows that hold the samples of one colour, blue or red, at (column, row) of each cell. The other colour's
+// lie in the rows above and below. A work item takes eight cells' width.
+void finish_row(Frame frame, global short* yuv, int yuv_pitch, int column, int row, bool blue) {
+    const int src_pitch = frame.src_pitch, pitch = frame.pitch;
     const int y = (int)get_global_id(1) * 2 + row;
-    const int last = width - 18 - ((width - 18 - column) & 1);
-    const int x = min(column + (int)get_global_id(0) * 16, last);
+    const int first = 2 - column;
+    const int last = frame.width - 20 + column;
+    const int x = min(first + (int)get_global_id(0) * 16, last);
+    yuv += y * yuv_pitch;
+    if (get_global_id(0) == 0) finish_one_by_one(frame, 0, first, y, column, row, blue, yuv);
+    if (x == last) finish_one_by_one(frame, last + 16, frame.width, y, column, row, blue, yuv);
+    if (y == 0 || y >= frame.height - 2 + row) {
+        finish_one_by_one(frame, x, x + 16, y, column, row, blue, yuv);
+        return;
+    }
 
-    global const short* own = pSrc + y * src_pitch + x;
-    global const short* green = pSrcG + y * pitch + x;
-    const short8 samples = vload16(0, own).even;
-    const int8 c00 = convert_int8(samples), c01 = skip(own + 2);
-    const int8 c10 = skip(own + 2 * src_pitch), c11 = skip(own + 2 * src_pitch + 2);
-    const short16 green_here = vload16(0, green), green_below = vload16(0, green + pitch);
-    const int8 g00 = convert_int8(green_here.even), g01 = skip(green + 2);
-    const int8 g10 = skip(green + 2 * pitch), g11 = skip(green + 2 * pitch + 2);
-    const int8 across = (c00 + c01 + 2 * convert_int8(green_here.odd) - g00 - g01) >> 1;
-    const int8 down = (c00 + c10 + 2 * convert_int8(green_below.even) - g00 - g10) >> 1;
+    global const short* own = frame.samples + y * src_pitch + x;
+    global const short* above = own - src_pitch;
+    global const short* below = own + src_pitch;
+    global const short* green = frame.green + y * pitch + x;
+    const int8 c = skip(own), g = skip(green), g_beside = skip(green + 1);
+    const int8 c_beside = (c + skip(own + 2) + 2 * g_beside - g - skip(green + 2)) >> 1;
 
-    const int8 g = convert_int8(green_below.odd);
+    const int8 c00 = skip_from(above - 1), c01 = skip(above + 1), c10 = skip_from(below - 1), c11 = skip(below + 1);
+    const int8 g00 = skip_from(green - pitch - 1), g01 = skip(green - pitch + 1);
+    const int8 g10 = skip_from(green + pitch - 1), g11 = skip(green + pitch + 1);
+    const int8 other_beside = (c01 + c11 + 2 * g_beside - g01 - g11) >> 1;
     const int8 falling = c00 + c11 + 2 * g - g00 - g11;
     const int8 rising = c01 + c10 + 2 * g - g01 - g10;
     const int8 rough_falling = apart(c00, c11) + apart(g00, g) + apart(g11, g);
     const int8 rough_rising = apart(c01, c10) + apart(g01, g) + apart(g10, g);
     const int8 smoother = select(rising, falling, rough_falling < rough_rising) >> 1;
-    const int8 centre = select(smoother, (falling + rising) >> 2, rough_falling == rough_rising);
+    const int8 other = select(smoother, (falling + rising) >> 2, rough_falling == rough_rising);
 
-    short16 here, below;
-    here.even = samples;
-    here.odd = convert_short8_sat(across);
-    below.even = convert_short8_sat(down);
-    below.odd = convert_short8_sat(centre);
-    global short* at = plane + y * pitch + x;
-    vstore16(here, 0, at);
-    vstore16(below, 0, at + pitch);
+    if (blue)
+        store_yuv(c, g, other, c_beside, g_beside, other_beside, yuv + 3 * x);
+    else
+        store_yuv(other, g, c, other_beside, g_beside, c_beside, yuv + 3 * x);
 }
 
 // One kernel for each place that the colour can have in the cell.
-#define FILL(name, column, row)                                                                                        \
-    kernel void name(global const short* pSrc, global const short* pSrcG, global short* plane, int src_width,          \
-                     int src_pitch, int row_pitch, int start, int pat) {                                               \
-        fill_colour(plane, pSrc, pSrcG, src_width, src_pitch, row_pitch, column, row);                                 \
+#define FINISH(name, blue, column, row)                                                                                \
+    kernel void name(global const short* pSrc, global const short* pSrcG, global short* pDstYUV, int src_width,        \
+                     int src_height, int src_pitch, int row_pitch, int dst_pitch) {                                    \
+        const Frame frame = {pSrc, pSrcG, src_pitch, row_pitch, src_width, src_height};                                \
+        finish_row(frame, pDstYUV, dst_pitch, column, row, blue);                                                      \
     }
-FILL(Knl_PPG_InterB0, 1, 1) // R G / G B
-FILL(Knl_PPG_InterB1, 1, 0) // G B / R G
-FILL(Knl_PPG_InterB2, 0, 0) // B G / G R
-FILL(Knl_PPG_InterB3, 0, 1) // G R / B G
-FILL(Knl_PPG_InterR0, 0, 0)
-FILL(Knl_PPG_InterR1, 0, 1)
-FILL(Knl_PPG_InterR2, 1, 1)
-FILL(Knl_PPG_InterR3, 1, 0)
+FINISH(Knl_PPG_InterB0, true, 1, 1) // R G / G B
+FINISH(Knl_PPG_InterB1, true, 1, 0) // G B / R G
+FINISH(Knl_PPG_InterB2, true, 0, 0) // B G / G R
+FINISH(Knl_PPG_InterB3, true, 0, 1) // G R / B G
+FINISH(Knl_PPG_InterR0, false, 0, 0)
+FINISH(Knl_PPG_InterR1, false, 0, 1)
+FINISH(Knl_PPG_InterR2, false, 1, 1)
+FINISH(Knl_PPG_InterR3, false, 1, 0)

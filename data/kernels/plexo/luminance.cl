@@ -2,34 +2,41 @@
 #include "number.clh"
 #include "vectors.clh"
 
-// The lens-shading gains of every 2 x 2 cell, interpolated from a grid that spans the frame from edge to edge. A grid
-// point holds one gain for each position of the cell; the map holds them in units of 1/1024. Weights and gains are cut
-// to steps as in the correction of frames that are not merged here, so that both are equally bright. A work item takes
-// eight cells of a row, which mostly lie between the same points.
-kernel void Knl_lenshade(global const float* table, int tablecols, global short* lscbuf, int lscbuf_step, int cols,
-                         int rows, float xmul, float ymul, int border_x, int border_y) {
-    const int first = get_global_id(0) * 8;
-    const int y = get_global_id(1);
-    if (y >= rows) return;
+// The lens-shading gains come as a grid that spans the frame from edge to edge, with one gain for each position of the
+// 2 x 2 cell at every point. Weights and gains are cut to steps as in the correction of frames that are not merged
+// here, so that both are equally bright.
 
-    const float row = fmax((y - border_y + 0.5f) * ymul, 0.0f);
+// How far the next point of the grid counts, when the point before it is number `left`.
+float4 part_of_next(float4 at, int4 left) {
+    return 1.0f - convert_float4(convert_int4((convert_float4(left + 1) - at) * 256.0f)) * (1.0f / 256.0f);
+}
+
+// Interpolates the grid for every row of cells, in units of 1/1024: between its columns the next kernel does so.
+kernel void Knl_lenshade(global const float* table, int tablecols, global float* lscbuf, int lscbuf_step, int cols,
+                         int rows, float ymul) {
+    const int column = get_global_id(0);
+    const int y = get_global_id(1);
+    if (column >= cols || y >= rows) return;
+    const float row = (y + 0.5f) * ymul;
     const int top = row;
-    const float part_y = 1.0f - (int)((top + 1 - row) * 256.0f) * (1.0f / 256.0f);
     global const float* above = table + top * tablecols;
-    global const float* below = above + tablecols;
-    int between = -1;
-    float4 before, behind;
-    for (int x = first; x < min(first + 8, cols); ++x) {
-        const float column = fmax((x - border_x + 0.5f) * xmul, 0.0f);
-        const int left = column;
-        if (left != between) {
-            before = mix(vload4(left, above), vload4(left, below), part_y) * 1024.0f;
-            behind = mix(vload4(left + 1, above), vload4(left + 1, below), part_y) * 1024.0f;
-            between = left;
-        }
-        const float part_x = 1.0f - (int)((left + 1 - column) * 256.0f) * (1.0f / 256.0f);
-        vstore4(convert_short4(fmin(mix(before, behind, part_x), 32767.0f)), x, lscbuf + y * lscbuf_step);
+    const float4 gain = mix(vload4(column, above), vload4(column, above + tablecols), part_of_next(row, top).x);
+    vstore4(gain * 1024.0f, column, lscbuf + y * lscbuf_step);
+}
+
+// The gains of four cells, whose row was interpolated before.
+float16 lens_gains(global const float* row, int4 cells, float xmul) {
+    const float4 column = (convert_float4(cells) + 0.5f) * xmul;
+    const int4 left = convert_int4(column);
+    const float4 part = part_of_next(column, left);
+    float4 before = vload4(left.s0, row), behind = vload4(left.s0 + 1, row);
+    float16 from = {before, before, before, before}, to = {behind, behind, behind, behind};
+    if (left.s0 != left.s3) { // rarely
+        from = (float16)(before, vload4(left.s1, row), vload4(left.s2, row), vload4(left.s3, row));
+        to = (float16)(behind, vload4(left.s1 + 1, row), vload4(left.s2 + 1, row), vload4(left.s3 + 1, row));
     }
+    const float16 gains = mix(from, to, part.s0000111122223333);
+    return convert_float16(convert_int16(fmin(gains, 32767.0f)));
 }
 
 // Brings samples to the scale of all later stages: black is 0, white 16383, gains applied. Noise below black stays
@@ -46,11 +53,10 @@ float4 normalise_cell(global short* cell, int src_step, float4 gain, float dark)
 }
 
 // One row of four cells.
-float8 normalise_row(global short* row, float8 gain, float dark) {
-    const float8 level = clamp((convert_float8(vload8(0, row)) - dark) * gain, -16383.0f, 16383.0f);
-    vstore8(convert_short8(convert_int8(level + 32768.5f) - 32768), 0, row); // as nearest()
-    return level;
+float8 normalised(short8 row, float8 gain, float dark) {
+    return clamp((convert_float8(row) - dark) * gain, -16383.0f, 16383.0f);
 }
+short8 nearest8(float8 level) { return convert_short8(convert_int8(level + 32768.5f) - 32768); } // as nearest()
 
 // 0 to 2047.
 short to_luminance(float level, float dmul) { return clamp(level * dmul, 0.0f, 2047.0f) + 0.5f; }
@@ -58,8 +64,11 @@ short to_luminance(float level, float dmul) { return clamp(level * dmul, 0.0f, 2
 // Four cells, or fewer at the end of a row. Four gains a cell.
 void luminance(global short* cells, int src_step, int count, float16 gain, global short* out, float dmul, float dark) {
     if (count >= 4) {
-        const float8 upper = normalise_row(cells, (float8)(gain.s0145, gain.s89cd), dark);
-        const float8 lower = normalise_row(cells + src_step, (float8)(gain.s2367, gain.sabef), dark);
+        const short8 above = vload8(0, cells), below = vload8(0, cells + src_step);
+        const float8 upper = normalised(above, (float8)(gain.s0145, gain.s89cd), dark);
+        const float8 lower = normalised(below, (float8)(gain.s2367, gain.sabef), dark);
+        vstore8(nearest8(upper), 0, cells);
+        vstore8(nearest8(lower), 0, cells + src_step);
         const float4 mean = (upper.even + upper.odd + lower.even + lower.odd) * 0.25f;
         vstore4(convert_short4(clamp(mean * dmul, 0.0f, 2047.0f) + 0.5f), 0, out);
         return;
@@ -71,15 +80,16 @@ void luminance(global short* cells, int src_step, int count, float16 gain, globa
     }
 }
 
-// Four cells a work item; rows of the map end with room for four.
-kernel void Knl_Luminary(global short* restrict src, int src_step, global const short* restrict lscbuf, int lsc_step,
+// Four cells a work item.
+kernel void Knl_Luminary(global short* restrict src, int src_step, global const float* restrict lscbuf, int lsc_step,
                          global short* restrict pDst, int dst_step, float dwb0, float dwb1, float dwb2, float dwb3,
-                         float dmul, float dark, int cols) {
+                         float dmul, float dark, int cols, float xmul) {
     const int x = get_global_id(0) * 4;
     const int y = get_global_id(1);
     const float4 balance = (float4)(dwb0, dwb1, dwb2, dwb3) * (1.0f / 1024.0f);
+    global const float* row = lscbuf + y * lsc_step;
     const float16 gain =
-        convert_float16(vload16(0, lscbuf + y * lsc_step + 4 * x)) * (float16)(balance, balance, balance, balance);
+        lens_gains(row, min(x + (int4)(0, 1, 2, 3), cols - 1), xmul) * (float16)(balance, balance, balance, balance);
     luminance(src + 2 * (y * src_step + x), src_step, cols - x, gain, pDst + y * dst_step + x, dmul, dark);
 }
 
@@ -94,15 +104,14 @@ kernel void Knl_Luminary0(global short* restrict src, int src_step, global short
 }
 
 // Counts the brighter sample of each column alone, which shows coloured light better. One work item a cell.
-kernel void Knl_Luminary1(global short* restrict src, int src_step, global const short* restrict lscbuf, int lsc_step,
+kernel void Knl_Luminary1(global short* restrict src, int src_step, global const float* restrict lscbuf, int lsc_step,
                           global short* restrict pDst, int dst_step, float dwb0, float dwb1, float dwb2, float dwb3,
-                          float dmul, float dark) {
+                          float dmul, float dark, float xmul) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
     const float4 gain = (float4)(dwb0, dwb1, dwb2, dwb3) * (1.0f / 1024.0f);
-    const float4 level =
-        normalise_cell(src + 2 * (y * src_step + x), src_step,
-                       gain * convert_float4(vload4(x, lscbuf + y * lsc_step)), dark);
+    const float4 level = normalise_cell(src + 2 * (y * src_step + x), src_step,
+                                        gain * lens_gains(lscbuf + y * lsc_step, x, xmul).s0123, dark);
     pDst[y * dst_step + x] = to_luminance((fmax(level.x, level.z) + fmax(level.y, level.w)) * 0.5f, dmul);
 }
 

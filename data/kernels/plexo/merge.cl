@@ -74,9 +74,9 @@ kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY,
 
 // Adds the difference in colour, which alone tells blue trousers from a floor that is as bright. Colour is noisy but
 // changes slowly, so it is summed over five cells before it is squared, and once for 2 x 2 cells.
-kernel void Knl_warp_diff_colour(global const short* restrict uv, int uv_pitch, global const short* restrict yuv_ref,
-                                 int yuv_pitch, global const float* restrict flow, int flow_pitch,
-                                 global int* restrict difference, int pitch, int cols, int rows) {
+kernel void Knl_warp_diff_colour(global const short* restrict yuv, global const short* restrict yuv_ref, int yuv_pitch,
+                                 global const float* restrict flow, int flow_pitch, global int* restrict difference,
+                                 int pitch, int cols, int rows) {
     const size_t column = get_global_id(0) * 2;
     const int x = column;
     const int y = get_global_id(1) * 2;
@@ -84,18 +84,18 @@ kernel void Knl_warp_diff_colour(global const short* restrict uv, int uv_pitch, 
     global const float* move = flow + y * flow_pitch + 2 * column;
     const int left = clamp((int)(x + move[0] + 0.5f), 0, cols - 1);
     const int top = clamp((int)(y + move[1] + 0.5f), 0, rows - 1);
-    const bool room = min(min(x, y), min(left, top)) >= SPREAD && max(x, left) < cols - SPREAD &&
-                      max(y, top) < rows - SPREAD;
+    const bool room =
+        min(min(x, y), min(left, top)) >= SPREAD && max(x, left) < cols - SPREAD && max(y, top) < rows - SPREAD;
     const int step = room ? SPREAD : 0;
-    global const short* found = uv + 2 * top * uv_pitch + 4 * left;
+    global const short* found = yuv + 2 * top * yuv_pitch + 6 * left + 1;
     global const short* own = yuv_ref + 2 * y * yuv_pitch + 6 * column + 1;
-    const int found_row = 2 * step * uv_pitch, own_row = 2 * step * yuv_pitch;
+    const int further = 2 * step * yuv_pitch;
     int2 apart = convert_int2(vload2(0, found)) - convert_int2(vload2(0, own));
 #pragma unroll
     for (int corner = 0; corner < 4; ++corner) {
         const int right = (corner & 1) * 2 - 1, down = (corner & 2) - 1;
-        const int from = down * found_row + right * 4 * step, to_own = down * own_row + right * 6 * step;
-        apart += convert_int2(vload2(0, found + from)) - convert_int2(vload2(0, own + to_own));
+        const int from = down * further + right * 6 * step;
+        apart += convert_int2(vload2(0, found + from)) - convert_int2(vload2(0, own + from));
     }
     const float2 colour = convert_float2(apart);
     const float squares = COLOUR_SHARE * dot(colour, colour);
@@ -150,56 +150,56 @@ kernel void Knl_Fusion_1(global const short* pimgSrcYUV, int lPitchSrcYUV, globa
     vstore3(convert_ushort3(yuv * STEPS + ZERO), x, (global ushort*)pimgOut + y * lPitchOut);
 }
 
-// Y, U and V of the two pixels of one row, `part_x` to the right of where the pointers stand.
-float8 place_row(global const short* luma, global const short* chroma, float part_x) {
-    const short4 y = vload4(0, luma);
-    const short8 uv = vload8(0, chroma);
-    const float8 here = convert_float8((short8)(y.s0, uv.s01, y.s1, uv.s23, 0, 0));
-    const float8 next = convert_float8((short8)(y.s1, uv.s23, y.s2, uv.s45, 0, 0));
+// Y, U and V of the two pixels of one row, `part_x` to the right of where the pointer stands.
+float8 place_row(global const short* yuv, float part_x) {
+    const float8 here = convert_float8(vload8(0, yuv));
+    const float8 next = convert_float8(vload8(0, yuv + 3));
     return here + (next - here) * part_x;
 }
 
-void add_row(global const short* reference, global ushort* mean, float8 frame, float share, float part) {
-    const float8 own = convert_float8((short8)(vload4(0, reference), vload2(2, reference), 0, 0));
-    const float8 before = convert_float8((ushort8)(vload4(0, mean), vload2(2, mean), 0, 0));
-    const float8 level = before * (1.0f - part) + own * (STEPS * part) + (frame - own) * (STEPS * part * share);
-    const ushort8 after = convert_ushort8(level + (ZERO * part + 0.5f));
-    vstore4(after.lo, 0, mean);
-    vstore2(after.s45, 2, mean);
+// Two cells beside each other, six values of each.
+float16 both(float8 left, float8 right) {
+    return (float16)(left.lo, left.s45, right.lo, right.s45, 0.0f, 0.0f, 0.0f, 0.0f);
+}
+
+void add_row(global const short* reference, global ushort* mean, float16 frame, float16 share, float part) {
+    const float16 own = convert_float16((short16)(vload8(0, reference), vload4(2, reference), 0, 0, 0, 0));
+    const float16 before = convert_float16((ushort16)(vload8(0, mean), vload4(2, mean), 0, 0, 0, 0));
+    const float16 level = before * (1.0f - part) + own * (STEPS * part) + (frame - own) * (STEPS * part * share);
+    const ushort16 after = convert_ushort16(level + (ZERO * part + 0.5f));
+    vstore8(after.lo, 0, mean);
+    vstore4(after.s89ab, 2, mean);
 }
 
 // Brings one frame into the mean, of which it makes up `part` then: `weight` / 1024 of the frame where the flow found
-// the pixel, the rest of the reference. Flow and weight hold for a whole 2 x 2 cell, which is what a work item takes.
-kernel void Knl_Fusion_25(global const short* pimgSrcY, int lPitchSrcY, global const short* pimgSrcUV, int lPitchSrcUV,
-                          int lWidthSrc, int lHeightSrc, global const float* flow, int lPitchFlow, int hlimit,
-                          int wlimit, int shift, float scale, global const short* pimgSrcYUV0, int lPitchSrcYUV0,
+// the pixel, the rest of the reference. Flow and weight hold for a whole 2 x 2 cell. A work item takes two cells of a
+// row, whose end has room for both.
+kernel void Knl_Fusion_25(global const short* pimgSrcYUV, int lPitchSrcYUV, int lWidth, int lHeight,
+                          global const float* flow, int lPitchFlow, global const short* pimgSrcYUV0, int lPitchSrcYUV0,
                           global const short* weight, int lPitchweight, global int* pimgOut, int lPitchOut,
-                          int lWidthDst, int lHeightDst, float part) {
-    const int x = get_global_id(0) * 2;
-    const int y = get_global_id(1) * 2;
-    if (x + 1 >= lWidthDst || y + 1 >= lHeightDst) return;
+                          float part) {
+    const int x = get_global_id(0);
+    const int y = get_global_id(1);
+    const float4 from = (float4)(4 * x, 2 * y, 4 * x + 2, 2 * y) + 2.0f * vload4(x, flow + y * lPitchFlow);
+    // A cell and its neighbours to the right and below, all inside the frame; else the reference stands alone.
+    const int4 corner = clamp(convert_int4(from), 0, (int4)(lWidth - 4, lHeight - 3, lWidth - 4, lHeight - 3));
+    const float4 between = from - convert_float4(corner);
+    const float4 outside = fabs(between - 0.5f);
+    const float2 found = convert_float2(vload2(x, weight + y * lPitchweight)) * (1.0f / 1024.0f);
+    const float share0 = max(outside.s0, outside.s1) <= 0.5f ? found.s0 : 0.0f;
+    const float share1 = max(outside.s2, outside.s3) <= 0.5f ? found.s1 : 0.0f;
+    const float16 share = both(share0, share1);
 
-    const int cell_x = min(x >> shift, wlimit);
-    const int cell_y = min(y >> shift, hlimit);
-    const float2 move = vload2(cell_x, flow + cell_y * lPitchFlow) * scale;
-    const float from_x = x + move.x;
-    const float from_y = y + move.y;
-    // The cell and its neighbours to the right and below, all inside the frame; else the reference stands alone.
-    const int left = clamp((int)from_x, 0, lWidthSrc - 4);
-    const int top = clamp((int)from_y, 0, lHeightSrc - 3);
-    const float part_x = from_x - left;
-    const float part_y = from_y - top;
-    const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
-    const float share = inside ? weight[cell_y * lPitchweight + cell_x] * (1.0f / 1024.0f) : 0.0f;
+    global const short* cell0 = pimgSrcYUV + corner.s1 * lPitchSrcYUV + 3 * corner.s0;
+    global const short* cell1 = pimgSrcYUV + corner.s3 * lPitchSrcYUV + 3 * corner.s2;
+    const float16 row0 = both(place_row(cell0, between.s0), place_row(cell1, between.s2));
+    const float16 row1 = both(place_row(cell0 + lPitchSrcYUV, between.s0), place_row(cell1 + lPitchSrcYUV, between.s2));
+    const float16 row2 =
+        both(place_row(cell0 + 2 * lPitchSrcYUV, between.s0), place_row(cell1 + 2 * lPitchSrcYUV, between.s2));
+    const float16 part_y = both(between.s1, between.s3);
 
-    global const short* luma = pimgSrcY + top * lPitchSrcY + left;
-    global const short* chroma = pimgSrcUV + top * lPitchSrcUV + 2 * left;
-    const float8 row0 = place_row(luma, chroma, part_x);
-    const float8 row1 = place_row(luma + lPitchSrcY, chroma + lPitchSrcUV, part_x);
-    const float8 row2 = place_row(luma + 2 * lPitchSrcY, chroma + 2 * lPitchSrcUV, part_x);
-
-    global const short* reference = pimgSrcYUV0 + y * lPitchSrcYUV0 + 3 * x;
-    global ushort* mean = (global ushort*)pimgOut + y * lPitchOut + 3 * x;
+    global const short* reference = pimgSrcYUV0 + 2 * y * lPitchSrcYUV0 + 12 * x;
+    global ushort* mean = (global ushort*)pimgOut + 2 * y * lPitchOut + 12 * x;
     add_row(reference, mean, row0 + (row1 - row0) * part_y, share, part);
     add_row(reference + lPitchSrcYUV0, mean + lPitchOut, row1 + (row2 - row1) * part_y, share, part);
 }
