@@ -177,8 +177,8 @@ TEST(Camera, TurnsAndResizes) {
             p.crop_width = 120;
             p.crop_height = 90;
             p.angle = 30;
-            p.source_x = 125;
-            p.source_y = 65;
+            p.source_x = 215;
+            p.source_y = 50;
             p.output_x = 48;
             p.output_y = 36;
             p.zoom = 1;
@@ -187,45 +187,52 @@ TEST(Camera, TurnsAndResizes) {
             p.chlorder = kBgr;
         });
         const double scale = 120.0 / 96, c = scale * std::cos(CV_PI / 6), s = scale * std::sin(CV_PI / 6);
-        const cv::Matx23d back(c, s, 125 - c * 48 - s * 36, -s, c, 65 + s * 48 - c * 36);
-        cv::Mat turned, inside;
+        const cv::Matx23d back(c, s, 215 - c * 48 - s * 36, -s, c, 50 + s * 48 - c * 36);
+        cv::Mat turned, inside, outside;
         cv::warpAffine(yuv, turned, back, {96, 72}, cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
         cv::warpAffine(cv::Mat(yuv.size(), CV_8UC1, cv::Scalar(255)), inside, back, {96, 72},
                        cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+        cv::erode(inside == 0, outside, cv::Mat());
         cv::erode(inside, inside, cv::Mat(), {-1, -1}, 2);
         inside = inside == 255;
-        EXPECT_GT(cv::countNonZero(inside), 6000);
+        EXPECT_GT(cv::countNonZero(inside), 4000);
         expect_alike(bgr, to_bgr(turned), inside, format.name);
+        EXPECT_GT(cv::countNonZero(outside), 100);
+        EXPECT_EQ(cv::norm(bgr, cv::NORM_INF, outside), 0) << format.name << " is not black outside";
     }
 }
 
+void expect_colours_to_go_back(const Format& format, std::uint32_t between) {
+    SCOPED_TRACE(::testing::Message() << format.name << " through type " << between);
+    const cv::Mat yuv = picture(format);
+    // There and back again: the buffer that comes out is the one that went in, but for rounding.
+    NetWriter writer;
+    TensorForm form{{1, 2, kHeight, kWidth, 1}, kU8, format.layout};
+    if (format.layout == kYuyv) form.shape = {1, 1, kHeight, 2 * kWidth, 1};
+    const std::uint32_t in = writer.input(form), rgb = writer.tensor({.type = between}),
+                        out = writer.tensor({.type = kU8, .layout = format.layout});
+    writer.layer(format.to_rgb, {&in, 1}, {&rgb, 1});
+    writer.layer(format.from_rgb, {&rgb, 1}, {&out, 1});
+    writer.output(out);
+    LoadedNet net(writer.finish());
+    ASSERT_EQ(net.create(), kNetOk);
+    const std::vector<std::uint8_t> buffer = camera_buffer(format, yuv);
+    std::vector<std::uint8_t> back(buffer.size());
+    const std::uint32_t alignment[] = {kRow, 1, 1, 1};
+    qubo_set_input_shape4d(net.get(), 0, alignment);
+    qubo_set_output_shape4d(net.get(), 0, alignment);
+    qubo_set_input_data(net.get(), 0, buffer.data());
+    qubo_set_output_data(net.get(), 0, back.data());
+    ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+    int largest = 0;
+    for (std::size_t i = 0; i < back.size(); ++i) largest = std::max(largest, std::abs(back[i] - buffer[i]));
+    EXPECT_LE(largest, 2);
+}
+
 TEST(Camera, ColoursGoBackIntoEveryFormat) {
-    for (const Format& format : kFormats) {
-        if (format.from_rgb == Op::Output) continue;
-        const cv::Mat yuv = picture(format);
-        // There and back again: the buffer that comes out is the one that went in, but for rounding.
-        NetWriter writer;
-        TensorForm form{{1, 2, kHeight, kWidth, 1}, kU8, format.layout};
-        if (format.layout == kYuyv) form.shape = {1, 1, kHeight, 2 * kWidth, 1};
-        const std::uint32_t in = writer.input(form), rgb = writer.tensor({.type = kU8}),
-                            out = writer.tensor({.type = kU8, .layout = format.layout});
-        writer.layer(format.to_rgb, {&in, 1}, {&rgb, 1});
-        writer.layer(format.from_rgb, {&rgb, 1}, {&out, 1});
-        writer.output(out);
-        LoadedNet net(writer.finish());
-        ASSERT_EQ(net.create(), kNetOk);
-        const std::vector<std::uint8_t> buffer = camera_buffer(format, yuv);
-        std::vector<std::uint8_t> back(buffer.size());
-        const std::uint32_t alignment[] = {kRow, 1, 1, 1};
-        qubo_set_input_shape4d(net.get(), 0, alignment);
-        qubo_set_output_shape4d(net.get(), 0, alignment);
-        qubo_set_input_data(net.get(), 0, buffer.data());
-        qubo_set_output_data(net.get(), 0, back.data());
-        ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
-        int largest = 0;
-        for (std::size_t i = 0; i < back.size(); ++i) largest = std::max(largest, std::abs(back[i] - buffer[i]));
-        EXPECT_LE(largest, 2) << format.name;
-    }
+    for (const Format& format : kFormats)
+        if (format.from_rgb != Op::Output) expect_colours_to_go_back(format, kU8);
+    expect_colours_to_go_back(kFormats[0], kF32);
 }
 
 TEST(Camera, KnownColours) {
@@ -251,6 +258,31 @@ TEST(Camera, KnownColours) {
               kNetUnsupported);
 }
 
+// On the way in they keep what lies beyond a byte, on the way out they lose their fraction.
+TEST(Camera, FloatColours) {
+    const struct {
+        float rgb[3];
+        std::vector<std::uint8_t> yvu;
+    } cases[] = {{{0, 255, 0}, {149, 21, 43}}, {{300, -50, 0}, {60, 255, 93}}, {{NAN, 0, 0}, {255, 255, 255}}};
+    const Values<std::uint8_t> dark({1, 2, 2, 2}, [](std::size_t i) { return i == 5 ? 10 : 0; });
+    for (const std::uint32_t order : {kRgb, kBgr}) {
+        const auto plane = [&](std::size_t colour) { return order == kBgr ? 2 - colour : colour; };
+        for (const auto& [rgb, yvu] : cases) {
+            const Values<float> colours({1, 3, 2, 2}, [&](std::size_t i) { return rgb[plane(i / 4)]; });
+            OneLayer layer(Op::RGBToNV21, {{.type = kU8, .layout = kNv21}});
+            layer.input(colours).parameters<KelN_ColorConvertLayer>().chlorder = order;
+            const auto out = layer.run<std::uint8_t>();
+            EXPECT_EQ(std::vector<std::uint8_t>(&out.data[3], &out.data[6]), yvu);
+        }
+        OneLayer layer(Op::NV21ToRGB);
+        layer.input(dark, {.layout = kNv21}).parameters<KelN_ColorConvertLayer>().chlorder = order;
+        const auto out = layer.run();
+        EXPECT_NEAR(out.data[4 * plane(0)], -179.456, 1e-3);
+        EXPECT_NEAR(out.data[4 * plane(1)], 132.0185, 1e-3);
+        EXPECT_NEAR(out.data[4 * plane(2)], -209.096, 1e-3);
+    }
+}
+
 TEST(Camera, OddLastRowsAndColumnsTakeTheChromaBesideThem) {
     constexpr std::uint8_t u = 128, v = 200;
     const struct {
@@ -271,16 +303,25 @@ TEST(Camera, OddLastRowsAndColumnsTakeTheChromaBesideThem) {
                                                    })
                                 .data)
             << layout;
+        if (layout != kNv21) continue;
+        OneLayer exact(type);
+        const auto floats = exact.input(picture, {.layout = layout}).run();
+        for (std::size_t i = 0; i < out.data.size(); ++i) EXPECT_NEAR(floats.data[i], out.data[i], 0.5) << i;
     }
 }
 
 TEST(Camera, PlainCrops) {
     const auto in = noise<float>({2, 3, 7, 9});
-    OneLayer layer(Op::Crop);
-    layer.input(in).parameters<KelN_CropLayer>().crop = {6, 4, 5, 5};
-    expect_near(layer.run(), expected<float>({2, 3, 5, 5, 1}, [&](auto n, auto c, auto y, auto x) {
-                    return at(in, n, c, std::min(4 + y, 6u), std::min(6 + x, 8u));
-                }));
+    // None begins before the picture; behind it, its last row and column go on.
+    for (const auto& [left, top] : {std::pair{6, 4}, {-6, 2}, {3, -4}}) {
+        OneLayer layer(Op::Crop);
+        layer.input(in).parameters<KelN_CropLayer>().crop = {left, top, 5, 5};
+        const auto x0 = static_cast<std::uint32_t>(std::max(left, 0)),
+                   y0 = static_cast<std::uint32_t>(std::max(top, 0));
+        expect_near(layer.run(), expected<float>({2, 3, 5, 5, 1}, [&](auto n, auto c, auto y, auto x) {
+                        return at(in, n, c, std::min(y0 + y, 6u), std::min(x0 + x, 8u));
+                    }));
+    }
     const auto bytes = noise<std::uint8_t>({2, 3, 20, 30});
     OneLayer resized(Op::Crop_Resize, {{.type = kU8}});
     resized.input(bytes).parameters<KelN_CropResizeLayer>() = {{}, {3, 5, 10, 12}, kNearest, 6, 10, {}};
@@ -288,6 +329,11 @@ TEST(Camera, PlainCrops) {
                 expected<std::uint8_t>({2, 3, 10, 6, 1}, [&](auto n, auto c, auto y, auto x) {
                     return at(bytes, n, c, 5 + y, 3 + 2 * x);
                 }));
+    for (const std::uint32_t mode : {kBilinear, kNearest}) {
+        resized.parameters<KelN_CropResizeLayer>() = {{}, {-7, -9, 10, 12}, mode, 12, 10, {}};
+        expect_near(resized.run<std::uint8_t>(),
+                    expected<std::uint8_t>({2, 3, 10, 12, 1}, [&](auto... place) { return at(bytes, place...); }));
+    }
     resized.parameters<KelN_CropResizeLayer>().crop.width = 0;
     EXPECT_EQ(resized.run_code(), kNetInvalid);
 }
@@ -313,7 +359,8 @@ TEST(Camera, TurnsPicturesOf16Bits) {
     OneLayer layer(Op::Crop_Rotate_Resize, {{.type = kU16}});
     auto& p = layer.input(in).parameters<KelN_CropRotateResizeLayer>();
     p.crop_height = p.crop_width = p.height = p.width = 4;
-    p.source_x = p.source_y = 5;
+    p.source_x = 10; // the last column counts only as a neighbour
+    p.source_y = 1;
     p.output_x = p.output_y = 2;
     p.zoom = 1;
     p.angle = 90;
@@ -322,7 +369,7 @@ TEST(Camera, TurnsPicturesOf16Bits) {
     expect_near(
         out,
         expected<std::uint16_t>({2, 1, 4, 4, 1},
-                                [&](auto n, auto, auto y, auto x) { return at(in, n, 0, 5 - (x - 2), 5 + (y - 2)); }),
+                                [&](auto n, auto, auto y, auto x) { return y == 3 ? 0 : at(in, n, 0, 3 - x, 8 + y); }),
         1e-4);
 }
 

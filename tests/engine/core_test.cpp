@@ -5,6 +5,7 @@
 #include <limits>
 #include <numeric>
 
+#include "engine/caller_buffers.h"
 #include "engine/convolution_data.h"
 #include "engine/core/grid.h"
 #include "engine/core/memory.h"
@@ -236,6 +237,11 @@ TEST(Core, TakesSmallerShapesAndRefusesLargerOnes) {
     EXPECT_EQ(qubo_net_run(fits.get(), 0), kNetInvalid);
     ASSERT_EQ(run(fits, in, out), kNetOk) << "and goes on with the old shape";
     EXPECT_EQ(out, expected);
+}
+
+TEST(Core, KeepsToTheRowsOfEveryCallersBuffer) {
+    check_caller_buffers(kRunnerCpu, {2, 3, 4, 5, 1}, kPlanar, kFlatBuffers);
+    check_caller_buffers(kRunnerCpu, {2, 3, 4, 5, 2}, kPlanar5D, kDeepBuffers);
 }
 
 TEST(Core, MarksOnlyWhatChanged) {

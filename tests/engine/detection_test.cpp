@@ -26,6 +26,11 @@ TEST(Detection, PriorBoxes) {
                                     0.725f, 0.45f, 0.775f, 0.55f, 0.7f, 0.4f, 0.8f, 0.6f, 0.7f, 0.475f, 0.8f, 0.525f};
     for (std::size_t i = 0; i < wanted.size(); ++i) EXPECT_NEAR(out.data[i], wanted[i], 1e-6);
     EXPECT_EQ(std::vector<float>(out.data.begin() + 24, out.data.end()), std::vector<float>(24, 0.1f));
+    p.maximum_sizes[0] = 12000; // boxes of 600, twice as high as the picture
+    p.clips = 1;
+    const auto clipped = layer.run();
+    EXPECT_EQ(std::vector<float>(&clipped.data[4], &clipped.data[8]), (std::vector<float>{0, 0, 0.75f, 1}));
+    EXPECT_EQ(std::vector<float>(&clipped.data[16], &clipped.data[20]), (std::vector<float>{0.25f, 0, 1, 1}));
     p.boxes_per_cell = 4;
     EXPECT_EQ(layer.run_code(), kNetInvalid);
 }

@@ -1,6 +1,7 @@
 #include "engine/layers/elementwise.h"
 
 #include <cmath>
+#include <limits>
 
 #include "engine/reference.h"
 
@@ -28,6 +29,11 @@ TEST(Elementwise, InputsOfOneElementAreRepeated) {
             });
             expect_near(layer.run(), wanted);
         }
+    constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
+    OneLayer largest(Op::Eltwise);
+    largest.input(Values<float>({3}, {kNone, 1, 2})).input(Values<float>({3}, {1, kNone, 3}));
+    largest.parameters<KelN_EltwiseLayer>().method = KelN_EltwiseLayer::kMaximum;
+    expect_near(largest.run(), Values<float>({3}, {kNone, kNone, 3}));
     OneLayer misfit(Op::Eltwise);
     EXPECT_EQ(misfit.input(a).input(noise<float>({2, 6, 5, 12})).run_code(), kNetInvalid);
 }
@@ -104,6 +110,7 @@ TEST(Elementwise, Curves) {
     for (float& x : in.data) x *= 5;
     in.data[0] = 100;
     in.data[1] = -100;
+    in.data[2] = std::numeric_limits<float>::quiet_NaN();
     in.data.back() = 0;
     for (const Curve& curve : curves) {
         OneLayer layer(curve.type);
@@ -112,9 +119,9 @@ TEST(Elementwise, Curves) {
             layer.parameters<KelN_HardSigmoidLayer>().slope = 0.2f;
             layer.parameters<KelN_HardSigmoidLayer>().offset = 0.5f;
         }
-        const auto out = layer.run();
-        for (std::size_t i = 0; i < in.data.size(); ++i)
-            ASSERT_NEAR(out.data[i], curve.wanted(in.data[i]), 2e-6 * std::max(1.0f, std::abs(in.data[i])));
+        SCOPED_TRACE(static_cast<int>(curve.type));
+        expect_near(layer.run(),
+                    expected<float>(in.shape, [&](auto... place) { return curve.wanted(at(in, place...)); }), 2e-6);
     }
 }
 
@@ -205,6 +212,16 @@ std::vector<float> there_and_back(const Shape& shape, const std::vector<float>& 
     qubo_set_input_data(net.get(), 0, data.data());
     qubo_set_output_data(net.get(), 0, back.data());
     EXPECT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+
+    // Another buffer, of longer rows, and other numbers: the first one is the caller's again.
+    const std::vector<float> result = back, zeros(data.size());
+    std::vector<float> other(64 * data.size());
+    const std::uint32_t alignment[] = {64, 1, 1, 1};
+    qubo_set_input_data(net.get(), 0, zeros.data());
+    qubo_set_output_data(net.get(), 0, other.data());
+    qubo_set_output_shape4d(net.get(), 0, alignment);
+    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+    EXPECT_EQ(back, result);
     return back;
 }
 
@@ -219,6 +236,8 @@ TEST(Elementwise, BytesBecomeFloatsAndFixedPoint) {
     std::vector<float> data(60);
     for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<float>(i) / 4 - 7.75f;
     EXPECT_EQ(there_and_back({2, 3, 2, 5, 1}, data, std::vector<float>(60)), data);
+    data.resize(32);
+    EXPECT_EQ(there_and_back({1, 2, 2, 8, 1}, data, std::vector<float>(32)), data) << "in the caller's own buffer";
     // The net's planes end at multiples of four elements, the caller's buffer with the fifth.
     EXPECT_EQ(there_and_back({1, 1, 1, 5, 1}, {1, 2, 3, 4, 5}, std::vector<float>(6, 7)),
               (std::vector<float>{1, 2, 3, 4, 5, 7}));

@@ -89,7 +89,12 @@ private:
     };
     using Block = std::unique_ptr<std::uint8_t, Free>;
 
-    static Block block(std::size_t size) { return Block(static_cast<std::uint8_t*>(std::malloc(size + (size == 0)))); }
+    // A caller's memory holds anything; damaged images ask for gigabytes of it.
+    static Block block(std::size_t size) {
+        Block made(static_cast<std::uint8_t*>(std::malloc(size + (size == 0))));
+        std::memset(made.get(), 0xCD, std::min<std::size_t>(size, 1 << 20));
+        return made;
+    }
     static Block copy(const std::vector<std::uint8_t>& bytes) {
         Block made = block(bytes.size());
         std::memcpy(made.get(), bytes.data(), bytes.size());

@@ -1,6 +1,7 @@
 // Plain references for operators, written from their definition: one value at a time, no strides, no vectors.
 #pragma once
 
+#include <cmath>
 #include <functional>
 #include <random>
 
@@ -39,13 +40,17 @@ template <class T> Values<T> noise(std::initializer_list<std::uint32_t> shape, u
     }
 }
 
+// What is wanted to be no number must be none.
 template <class T> void expect_near(const Values<T>& result, const Values<T>& wanted, double tolerance = 0) {
     ASSERT_EQ(result.shape, wanted.shape);
     ASSERT_EQ(result.data.size(), wanted.data.size());
-    for (std::size_t i = 0; i < wanted.data.size(); ++i)
-        ASSERT_NEAR(static_cast<double>(result.data[i]), static_cast<double>(wanted.data[i]),
-                    tolerance * std::max(1.0, std::abs(static_cast<double>(wanted.data[i]))))
-            << "element " << i;
+    for (std::size_t i = 0; i < wanted.data.size(); ++i) {
+        const auto value = static_cast<double>(result.data[i]), goal = static_cast<double>(wanted.data[i]);
+        if (std::isnan(goal))
+            ASSERT_TRUE(std::isnan(value)) << "element " << i << " is " << value;
+        else
+            ASSERT_NEAR(value, goal, tolerance * std::max(1.0, std::abs(goal))) << "element " << i;
+    }
 }
 
 } // namespace nyxe::engine::testing

@@ -57,6 +57,53 @@ TEST(Resampling, Bilinear) {
     EXPECT_EQ(thin.run_code(), kNetInvalid);
 }
 
+// Models may say for each column, then for each row, between which samples it lies: here from the last to the first.
+template <class T, class Weight> void check_carried_table(Weight half) {
+    struct Entry {
+        std::int32_t left, right;
+        Weight weight;
+    };
+    const std::vector<Entry> table{{4, 4, 0}, {3, 2, half}, {9, -9, half}, {2, 2, half}, {1, 0, 0}};
+    const auto in = noise<T>({2, 2, 3, 5});
+    NetWriter writer;
+    const std::uint32_t from = writer.input({in.shape, type_of<T>()}), to = writer.tensor({.type = type_of<T>()});
+    const std::uint32_t layer = writer.layer(Op::ResizeBilinear, {&from, 1}, {&to, 1});
+    auto& p = writer.parameters<KelN_ResizeBilinearLayer>(layer);
+    p.width = 3;
+    p.height = 2;
+    p.fraction_bits = 11;
+    const std::uint32_t constant = writer.constant(layer, {{5, 3, 1, 1, 1}, kI32}, table.data());
+    writer.output(to);
+    Model model = writer.finish();
+    KelN_Net& net = header(model);
+    auto* environment = &net.at<std::uint32_t>(net.at<KelN_Layer>(layer).environment);
+    const auto run = [&](std::uint32_t place) {
+        environment[1] = place;
+        LoadedNet loaded(model);
+        EXPECT_EQ(loaded.create(), kNetOk);
+        Values<T> out({2, 2, 2, 3}, [](std::size_t) { return 0; });
+        qubo_set_input_data(loaded.get(), 0, in.data.data());
+        qubo_set_output_data(loaded.get(), 0, out.data.data());
+        return std::pair{qubo_net_run(loaded.get(), 0), out};
+    };
+    const std::uint32_t place = net.at<KelN_Tensor>(constant).block;
+    const auto [code, out] = run(place);
+    EXPECT_EQ(code, kNetOk);
+    for_all(out.shape, [&](auto n, auto c, auto y, auto x) {
+        const double row = y == 0 ? 2 : 1, column = x == 0 ? 4 : x == 1 ? 2.5 : 2;
+        const double wanted = x < 2 ? between(in, n, c, row, column)
+                                    : (at(in, n, c, 2 - y, 4) + static_cast<double>(at(in, n, c, 2 - y, 0))) / 2;
+        EXPECT_NEAR(at(out, n, c, y, x), wanted, (std::is_same_v<T, float> ? 1e-6 : 1));
+    });
+    EXPECT_EQ(run(net.weights_size - 48).first, kNetInvalid) << "the table ends behind the weights";
+    EXPECT_EQ(run(place + 2).first, kNetInvalid);
+}
+
+TEST(Resampling, BilinearByATableOfTheModel) {
+    check_carried_table<float>(0.5f);
+    check_carried_table<std::uint8_t>(1 << 10);
+}
+
 TEST(Resampling, Nearest) {
     const std::vector<float> sources[] = {{0, 0, 1, 1, 2}, {0, 1, 1, 2, 2}, {0, 1, 1, 2, 2}};
     for (std::uint32_t mode = 0; mode < 3; ++mode) {

@@ -37,7 +37,7 @@ TEST(Statistics, Softmax) {
         // Bytes, with the table that a model of this scale carries.
         const auto bytes = noise<std::uint8_t>({2, 5, 3, 20});
         const double scale = 0.05;
-        OneLayer quantised(Op::Softmax, {{.type = kU8, .scale = 1.0f / 256}});
+        OneLayer quantised(Op::Softmax, {{.type = kU8, .scale = 1.0f / 256, .zero_point = 30}});
         auto& p = quantised.input(bytes, {.scale = static_cast<float>(scale)}).parameters<KelN_SoftmaxLayer>();
         p.axis = axis;
         for (int d = 0; d < 256; ++d)
@@ -46,7 +46,7 @@ TEST(Statistics, Softmax) {
         for_all(bytes.shape, [&](auto... place) {
             double sum = 0;
             for (const double q : line(bytes, axis, place...)) sum += std::exp(scale * (q - at(bytes, place...)));
-            ASSERT_NEAR(at(out, place...), std::min(255.0, 256 / sum), 1.1);
+            ASSERT_NEAR(at(out, place...), std::min(255.0, 30 + 256 / sum), 1.1);
         });
     }
 }
@@ -116,7 +116,8 @@ TEST(Statistics, Reductions) {
 }
 
 TEST(Statistics, Normalisations) {
-    const auto in = noise<float>({2, 3, 5, 7});
+    auto in = noise<float>({3, 3, 5, 7});
+    std::fill_n(&in.data[105], 105, 0.0f); // the second batch has nothing to be divided by
     const Values<float> factors({1, 3, 1, 1}, {1, 2, -1}), addends({1, 3, 1, 1}, {0, 1, 0.5f});
     OneLayer instance(Op::InstanceNorm);
     auto& p = instance.input(in).constant(factors).constant(addends).parameters<KelN_InstanceNormLayer>();
@@ -154,7 +155,7 @@ TEST(Statistics, Normalisations) {
                                 [&](auto... place) {
                                     double squares = 0;
                                     for (const double v : line(in, 1, place...)) squares += v * v;
-                                    return at(in, place...) / std::sqrt(squares);
+                                    return at(in, place...) / std::sqrt(squares + 1e-12);
                                 }),
                 1e-5);
 

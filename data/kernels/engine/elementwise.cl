@@ -34,7 +34,8 @@ kernel void kernel_clamp(Source in, Shape in_shape, Target out, Shape out_shape,
     HERE;
     const int channel = channel_of(out_shape, plane);
     const Lanes v = load(in, in_shape, x, y, plane);
-    store(out, out_shape, x, y, plane, fmax(fmin(v, upper[channel]), lower[channel]));
+    const Lanes below = select(v, (Lanes)upper[channel], v > upper[channel]);
+    store(out, out_shape, x, y, plane, select(below, (Lanes)lower[channel], below < lower[channel]));
 }
 
 // Factors and biases stand for each channel, or for each element, one after the other.

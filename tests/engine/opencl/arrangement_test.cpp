@@ -110,9 +110,10 @@ std::vector<Case> cuts() {
     Case crop = moved<KelN_CropLayer>("strided_slice_of_a_crop", Op::Crop, [](KelN_CropLayer& layer) {
         layer.crop = {3, 1, 4, 16};
     });
-    crop.expected = [] {
-        return made({2, 8, 4, 16}, [](Index i) { return at(kInput, {i.n, i.c, i.h + 1, i.w + 3, 0}); });
-    };
+    Case before =
+        moved<KelN_CropLayer>("strided_slice_of_a_crop_that_begins_outside", Op::Crop, [](KelN_CropLayer& layer) {
+            layer.crop = {-3, -1, 4, 16};
+        });
     Case gather{"gather", OneLayer(Op::Gather)};
     gather.layer.input(kInput).input(
         Floats({1, 1, 1, 5}, [](std::size_t i) { return static_cast<float>(i * 7 % 20); }));
@@ -120,7 +121,7 @@ std::vector<Case> cuts() {
     gather.expected = [] {
         return made({2, 8, 6, 5}, [](Index i) { return at(kInput, {i.n, i.c, i.h, i.w * 7 % 20, 0}); });
     };
-    all.insert(all.end(), {strided, crop, gather});
+    all.insert(all.end(), {strided, crop, before, gather});
     return all;
 }
 

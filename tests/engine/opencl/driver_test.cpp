@@ -3,6 +3,7 @@
 
 #include <thread>
 
+#include "engine/caller_buffers.h"
 #include "engine/core/net.h"
 #include "engine/layers/arrangement.h"
 #include "engine/layers/convolution.h"
@@ -251,6 +252,11 @@ TEST(GpuNets, RunOnTwoThreadsAsTheyDoOneAfterTheOther) {
         EXPECT_FALSE(alone[i].empty());
         EXPECT_EQ(alone[i], together[i]);
     }
+}
+
+TEST(GpuNets, KeepToTheRowsOfEveryCallersBuffer) {
+    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 1}, kPlanar, kFlatBuffers);
+    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 2}, kPlanar5D, kDeepBuffers);
 }
 
 TEST(GpuNets, ShareTheirTensorsWithTheCallersOwnWork) {

@@ -119,11 +119,16 @@ TEST(GpuActivations, TreatExtremesAsTheProcessorDoes) {
     const auto with = [&](Op type) { return OneLayer(type).input(input); };
     OneLayer fused = with(Op::Scale);
     fused.constant(Floats({1}, {1}), {.layout = 2}).parameters<KelN_ScaleLayer>().activation = 1;
-    for (OneLayer layer : {with(Op::ReLU), with(Op::ReLU6), fused}) {
+    OneLayer clamp = with(Op::Clamp);
+    clamp.constant(Floats({1}, {3}), {.layout = 2}).constant(Floats({1}, {-3}), {.layout = 2});
+    OneLayer first = with(Op::Eltwise), second(Op::Eltwise);
+    const Floats twos({1, 1, 1, 6}, [](std::size_t) { return 2; });
+    first.input(twos).parameters<KelN_EltwiseLayer>().method = KelN_EltwiseLayer::kMaximum;
+    second.input(twos).input(input).parameters<KelN_EltwiseLayer>().method = KelN_EltwiseLayer::kMaximum;
+    for (OneLayer layer : {with(Op::ReLU), with(Op::ReLU6), fused, clamp, first, second}) {
         const Floats expected = layer.run(), result = layer.on(kRunnerOpenCl).run();
-        for (std::size_t i = 0; i < input.data.size(); ++i)
-            EXPECT_TRUE(result.data[i] == expected.data[i] || (result.data[i] != result.data[i] && i == 0))
-                << input.data[i] << " becomes " << result.data[i] << " instead of " << expected.data[i];
+        EXPECT_TRUE(std::isnan(expected.data[0]) && std::isnan(result.data[0])) << result.data[0];
+        for (std::size_t i = 1; i < input.data.size(); ++i) EXPECT_EQ(result.data[i], expected.data[i]);
     }
 }
 

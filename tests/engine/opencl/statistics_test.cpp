@@ -143,13 +143,15 @@ std::vector<Case> normalisations() {
     Case wide = plain("softmax_axis_w_reduce", Op::Softmax, Floats({1, 2, 3, 300}, noise));
     wide.layer.parameters<KelN_SoftmaxLayer>().axis = 3;
     all.push_back(wide);
-    all.push_back(plain("normalizenn_axis_c", Op::NormalizeNN));
+    Floats dark = kInput; // the second batch has nothing to be divided by
+    std::fill(dark.data.begin() + 6 * 189, dark.data.end(), 0.0f);
+    all.push_back(plain("normalizenn_axis_c", Op::NormalizeNN, dark));
     all.push_back(plain("max_select", Op::MaxSelect));
     Case shares = plain("max_select_norm", Op::MaxSelectNorm, Floats({1, 6, 9, 21}, positive));
     shares.layer.parameters<KelN_MaxSelectNormLayer>().epsilon = 1e-3f;
     shares.layer.parameters<KelN_MaxSelectNormLayer>().threshold = 0.0f;
     all.push_back(shares);
-    Case instance = plain("instance_norm", Op::InstanceNorm);
+    Case instance = plain("instance_norm", Op::InstanceNorm, dark);
     instance.layer.constant(Floats({6}, noise)).constant(Floats({6}, noise));
     instance.layer.parameters<KelN_InstanceNormLayer>().epsilon = 1e-5f;
     instance.layer.parameters<KelN_InstanceNormLayer>().mode = KelN_InstanceNormLayer::kAffine;

@@ -3,6 +3,7 @@
 #include "engine/core/log.h"
 #include "engine/cpu/camera/camera.h"
 #include "engine/cpu/camera/colours.h"
+#include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/camera.h"
 
 namespace nyxe::engine {
@@ -94,14 +95,15 @@ struct ByteRow {
 struct FloatRow {
     const float *red, *green, *blue;
 
-    std::uint8_t luma(std::int32_t x) const { return cut(0.299f * red[x] + 0.587f * green[x] + 0.114f * blue[x]); }
+    std::uint8_t luma(std::int32_t x) const {
+        return to_sample(0.299f * red[x] + 0.587f * green[x] + 0.114f * blue[x]);
+    }
     std::uint8_t u(std::int32_t x) const {
-        return cut(-0.1687f * red[x] - 0.3313f * green[x] + 0.5f * blue[x] + 128.0f);
+        return to_sample(-0.1687f * red[x] - 0.3313f * green[x] + 0.5f * blue[x] + 128.0f);
     }
     std::uint8_t v(std::int32_t x) const {
-        return cut(0.5f * red[x] - 0.4187f * green[x] - 0.0813f * blue[x] + 128.0f);
+        return to_sample(0.5f * red[x] - 0.4187f * green[x] - 0.0813f * blue[x] + 128.0f);
     }
-    static std::uint8_t cut(float value) { return static_cast<std::uint8_t>(std::clamp(value, 0.0f, 255.0f)); }
 };
 
 template <class Row> void write_luma(const Row& colours, const SampleRow<std::uint8_t>& out, std::int32_t width) {

@@ -21,6 +21,11 @@ template <class Integer> std::uint8_t to_byte(Integer value) {
     return static_cast<std::uint8_t>(std::clamp<Integer>(value, 0, 255));
 }
 
+// Samples of pictures stand for themselves. Fractions are cut off; what is no number gives 255.
+inline std::uint8_t to_sample(float value) {
+    return value <= 0 ? 0 : value < 255 ? static_cast<std::uint8_t>(value) : 255;
+}
+
 inline std::int32_t zero_point(const KelN_Tensor& tensor) { return tensor.zero_point & 255; }
 
 // out = f(in) for bytes. There are only 256 of them, so any curve costs a look-up.

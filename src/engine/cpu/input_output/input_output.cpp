@@ -2,6 +2,7 @@
 // memory the tensor uses the caller's buffer itself.
 #include "engine/core/catalogue.h"
 #include "engine/core/log.h"
+#include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/cpu/input_output/camera_planes.h"
 #include "engine/cpu/input_output/host_buffer.h"
 
@@ -14,9 +15,6 @@ bool has_five_dimensions(std::uint32_t layout) { return layout == kPlanar5D || l
 bool known_layout(std::uint32_t layout) {
     return is_planar(layout) || layout == kInterleaved || layout == kInterleaved5D;
 }
-
-// Truncates; anything above, and what is no number, gives 255.
-std::uint8_t to_byte(float value) { return value <= 0 ? 0 : value < 255 ? static_cast<std::uint8_t>(value) : 255; }
 
 void use_caller_buffer(const KelN_IOLayer& io, KelN_Tensor& tensor) {
     tensor.bound = reinterpret_cast<std::uint64_t>(io.data);
@@ -136,7 +134,7 @@ std::uint32_t run_output(const OperatorCall& call) {
     if (io.type == kI32 && element_size(tensor.type) == 4) return write_same_type<std::int32_t>(io, tensor);
     if (io.type == kU8 && tensor.type == kF32) {
         copy_elements(reinterpret_cast<const float*>(tensor.bound), tensor_placement(tensor),
-                      static_cast<std::uint8_t*>(io.data), host_placement(io), tensor.shape, to_byte);
+                      static_cast<std::uint8_t*>(io.data), host_placement(io), tensor.shape, to_sample);
         return kNetOk;
     }
     return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Data Type in output.");
