@@ -50,6 +50,8 @@ namespace nyxe::ocl {
     X(clEnqueueCopyBufferRect)                                                                                         \
     X(clEnqueueCopyImage)                                                                                              \
     X(clEnqueueCopyBufferToImage)                                                                                      \
+    X(clEnqueueMarkerWithWaitList)                                                                                     \
+    X(clEnqueueBarrierWithWaitList)                                                                                    \
     X(clWaitForEvents)                                                                                                 \
     X(clGetEventProfilingInfo)                                                                                         \
     X(clReleaseEvent)                                                                                                  \

@@ -40,12 +40,14 @@ bool OclEnv::open() {
         report("clCreateContext", status);
         return false;
     }
-    queue_ = api_->clCreateCommandQueue(context_, device_.id, 0, &status);
-    if (queue_ == nullptr) {
-        report("clCreateCommandQueue", status);
-        return false;
-    }
-    return true;
+    return open_queue(0);
+}
+
+bool OclEnv::open_queue(int number) {
+    cl_int status = CL_SUCCESS;
+    queues_[number] = api_->clCreateCommandQueue(context_, device_.id, 0, &status);
+    if (queues_[number] == nullptr) report("clCreateCommandQueue", status);
+    return queues_[number] != nullptr;
 }
 
 bool OclEnv::build_programs(std::string_view group) {
@@ -98,10 +100,12 @@ OclEnv::~OclEnv() {
     const auto check = [](const char* operation, cl_int status) {
         if (status != CL_SUCCESS) log_error(operation, status);
     };
-    if (queue_ != nullptr) check("clFinish", api_->clFinish(queue_));
+    for (cl_command_queue queue : queues_)
+        if (queue != nullptr) check("clFinish", api_->clFinish(queue));
     for (const auto& [name, kernel] : kernels_) check("clReleaseKernel", api_->clReleaseKernel(kernel));
     for (const auto& [name, program] : programs_) check("clReleaseProgram", api_->clReleaseProgram(program));
-    if (queue_ != nullptr) check("clReleaseCommandQueue", api_->clReleaseCommandQueue(queue_));
+    for (cl_command_queue queue : queues_)
+        if (queue != nullptr) check("clReleaseCommandQueue", api_->clReleaseCommandQueue(queue));
     if (context_ != nullptr) check("clReleaseContext", api_->clReleaseContext(context_));
 }
 
@@ -112,8 +116,31 @@ void OclEnv::report(const char* operation, cl_int status) {
     if (status_ == CL_SUCCESS) status_ = status;
 }
 
+void OclEnv::choose_queue(int number) {
+    if (queues_[number] != nullptr || open_queue(number)) chosen_ = number;
+}
+
+void OclEnv::wait_for_other_queue() {
+    cl_command_queue other = queues_[1 - chosen_];
+    if (failed() || other == nullptr) return;
+    cl_event reached = nullptr;
+    cl_int status = api_->clEnqueueMarkerWithWaitList(other, 0, nullptr, &reached);
+    if (status != CL_SUCCESS) {
+        report("clEnqueueMarkerWithWaitList", status);
+        return;
+    }
+    status = api_->clFlush(other);
+    if (status == CL_SUCCESS) status = api_->clEnqueueBarrierWithWaitList(queue(), 1, &reached, nullptr);
+    if (status != CL_SUCCESS) report("clEnqueueBarrierWithWaitList", status);
+    status = api_->clReleaseEvent(reached);
+    if (status != CL_SUCCESS) report("clReleaseEvent", status);
+}
+
 void OclEnv::finish() {
-    if (const cl_int status = api_->clFinish(queue_); status != CL_SUCCESS) report("clFinish", status);
+    for (cl_command_queue queue : queues_) {
+        const cl_int status = queue != nullptr ? api_->clFinish(queue) : CL_SUCCESS;
+        if (status != CL_SUCCESS) report("clFinish", status);
+    }
 }
 
 cl_kernel OclEnv::begin_launch(const std::string& kernel) {
@@ -160,8 +187,8 @@ void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_sta
     };
     const std::array<std::size_t, 3> global_size = sizes(global), local_size = sizes(local);
     const auto launch = [&](const std::size_t* group) {
-        return api_->clEnqueueNDRangeKernel(queue_, kernel, global.z > 1 ? 3 : 2, nullptr, global_size.data(), group, 0,
-                                            nullptr, nullptr);
+        return api_->clEnqueueNDRangeKernel(queue(), kernel, global.z > 1 ? 3 : 2, nullptr, global_size.data(), group,
+                                            0, nullptr, nullptr);
     };
     const bool grouped = takes_local_size(kernel, global, local);
     cl_int status = launch(grouped ? local_size.data() : nullptr);
@@ -173,7 +200,7 @@ void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_sta
         report((std::string("clEnqueueNDRangeKernel ") + launcher).c_str(), status);
         return;
     }
-    status = api_->clFlush(queue_);
+    status = api_->clFlush(queue());
     if (status != CL_SUCCESS) report("clFlush", status);
 }
 

@@ -1,6 +1,7 @@
 // One user's side of the GPU: device, queue and kernels. Users share nothing, so several may run at the same time.
 #pragma once
 
+#include <array>
 #include <map>
 #include <memory>
 #include <string>
@@ -55,6 +56,13 @@ public:
         enqueue(handle, launcher, status, global, local);
     }
 
+    // Work goes to the queue of this number, 0 from the start. Each keeps its order, but small kernels of one may run
+    // beside large ones of the other.
+    void choose_queue(int number);
+
+    // What is enqueued here from now on waits for all that the other queue holds.
+    void wait_for_other_queue();
+
     // Waits for everything that was enqueued.
     void finish();
 
@@ -67,11 +75,12 @@ public:
     const Api& api() const { return *api_; }
     const Device& device() const { return device_; }
     cl_context context() const { return context_; }
-    cl_command_queue queue() const { return queue_; }
+    cl_command_queue queue() const { return queues_[chosen_]; }
 
 private:
     OclEnv() = default;
     bool open();
+    bool open_queue(int number);
     bool build_programs(std::string_view group);
     bool Ocl_BuildProgram(const PackedProgram& packed, const std::string& suffix);
 
@@ -87,7 +96,8 @@ private:
     std::shared_ptr<const Api> api_;
     Device device_;
     cl_context context_ = nullptr;
-    cl_command_queue queue_ = nullptr;
+    std::array<cl_command_queue, 2> queues_ = {}; // the second one once it is chosen
+    int chosen_ = 0;
     std::map<std::string, cl_program> programs_;
     std::unordered_map<std::string, cl_kernel> kernels_;
     cl_int status_ = CL_SUCCESS;

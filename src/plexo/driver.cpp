@@ -28,12 +28,12 @@ void make_output(OclMfState& state, void* output, int fd) {
                        : OclMem::OclMemCreate(state.env, rows, cols, Elem::kI16);
 }
 
+// For a reference that stays alone.
 void start_accumulator(OclMfState& state) {
     const OclMem& yuv = state.yuvRef;
     const WorkSize pixels = {yuv.cols / 3, yuv.rows};
     state.env.launch("Knl_Fusion_1", "Fusion_1_kernel_ocl", pixels, {64, 8}, yuv, yuv.pitch, state.accum,
                      state.accum.pitch, pixels.x, pixels.y);
-    state.merged = 1;
 }
 
 void demosaic(OclMfState& state) {
@@ -59,6 +59,26 @@ void look_at(OclMfState& state, const HostFrame& frame, const OclMem& lum, OclMe
     OclSmallGray(state, small);
 }
 
+// The processor waits for it.
+void fetch_small_gray(OclMfState& state, const OclMem& small) {
+    state.small_gray.release();
+    if (!small) return;
+    state.small_gray = cv::Mat(small.rows, small.cols, CV_8UC1, cv::Scalar(0));
+    small.OclMemRead(state.env, state.small_gray.data, state.small_gray.step);
+}
+
+// While it lives, work goes to a queue of its own: the search has many small kernels, which leave most of the GPU idle.
+class BesideMerge {
+public:
+    explicit BesideMerge(OclEnv& env) : env_(env) { env_.choose_queue(1); }
+    BesideMerge(const BesideMerge&) = delete;
+    BesideMerge& operator=(const BesideMerge&) = delete;
+    ~BesideMerge() { env_.choose_queue(0); }
+
+private:
+    OclEnv& env_;
+};
+
 } // namespace
 
 void OclMfInit(OclMfState& state, void* output, int fd) {
@@ -76,9 +96,13 @@ void OclMfStart(OclMfState& state, const HostFrame& reference, const std::functi
         pause();
     };
     state.isRef = true;
+    state.merged = 1;
     state.noise_measured = false;
-    look_at(state, reference, state.lumRef, state.pyrRef[plexo_tuning::finestLevel]);
+    OclMem& small = state.pyrRef[plexo_tuning::finestLevel];
+    look_at(state, reference, state.lumRef, small);
+    fetch_small_gray(state, small);
     OclFlowPrepare(state);
+    expect_noise(state, 1);
     if (!state.small_gray.empty()) state.camera.emplace(state.small_gray); // while the GPU is busy
     rest();
     demosaic(state);
@@ -87,24 +111,34 @@ void OclMfStart(OclMfState& state, const HostFrame& reference, const std::functi
 
 void OclMfMergeFrame(OclMfState& state, const HostFrame* next) {
     if (next != nullptr) look_at(state, *next, state.lumNext, state.smallNext);
-    if (state.isRef) {
-        expect_noise(state, 1);
-        start_accumulator(state);
-    } else {
+    if (!state.isRef) {
+        if (!state.small_gray.empty()) state.motion = state.camera->find(state.small_gray); // while the GPU is busy
+        const BesideMerge beside(state.env);
+        OclSettleMotion(state);
+    }
+    if (next != nullptr) fetch_small_gray(state, state.smallNext);
+    if (!state.isRef) {
+        state.env.wait_for_other_queue();
         OclDenseFlow(state);
         warp_diff_kernel_ocl(state);
     }
+    if (next != nullptr) {
+        std::swap(state.pyrCur[plexo_tuning::finestLevel], state.smallNext);
+        const BesideMerge beside(state.env);
+        state.env.wait_for_other_queue();
+        OclSearchMotion(state);
+    }
+    if (!state.isRef) Fusion_25_kernel_ocl(state);
     if (next == nullptr) return;
 
     state.isRef = false;
     std::swap(state.lumCur, state.lumNext);
-    std::swap(state.pyrCur[plexo_tuning::finestLevel], state.smallNext);
     demosaic(state);
-    if (!state.small_gray.empty()) state.motion = state.camera->find(state.small_gray);
 }
 
 void OclNormalize(OclMfState& state, void* output) {
     const plexo_tuning& param = state.param;
+    if (state.merged == 1) start_accumulator(state);
     state.env.launch("Knl_Normalize", "OclNormalize", {(param.cols + 7) / 8, param.rows}, {64, 16}, state.accum,
                      state.accum.pitch, state.output, state.output.pitch, param.whiteLevel, kFullRange);
     state.env.finish();

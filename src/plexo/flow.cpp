@@ -177,11 +177,7 @@ void OclPatchTrust(OclMfState& state, const Level& level) {
 } // namespace
 
 void OclSmallGray(OclMfState& state, OclMem& small) {
-    state.small_gray.release();
-    if (state.param.levels < kFinest) return;
-    halve_to_level(state, state.gray, small, kFinest);
-    state.small_gray = cv::Mat(small.rows, small.cols, CV_8UC1, cv::Scalar(0));
-    small.OclMemRead(state.env, state.small_gray.data, state.small_gray.step);
+    if (state.param.levels >= kFinest) halve_to_level(state, state.gray, small, kFinest);
 }
 
 void OclFlowPrepare(OclMfState& state) {
@@ -191,27 +187,32 @@ void OclFlowPrepare(OclMfState& state) {
         if (!plexo_tuning::patches(level).searchMode) OclprecomputeStructureTensor(state, Level(state, level));
 }
 
-void OclDenseFlow(OclMfState& state) {
-    if (state.param.levels < kFinest) {
-        OclSetZero(state.env, state.flow);
-        return;
-    }
+void OclSearchMotion(OclMfState& state) {
+    if (state.param.levels < kFinest) return;
     OclBuildCurPyramid(state);
     OclSetZero(state.env, state.flowLevel[state.param.levels]);
-    for (int l = state.param.levels; l >= kFinest; --l) {
+    for (int l = state.param.levels; l > kFinest; --l) {
         const Level level(state, l);
-        if (level.patch.searchMode)
-            OclPatchInverseSearch0(state, level);
-        else
-            OclPatchInverseSearch(state, level);
-        if (l == kFinest) {
-            OclFollowCamera(state, level);
-            OclPatchTrust(state, level);
-        }
+        OclPatchInverseSearch(state, level);
         OclDensification(state, level);
-        if (l > kFinest) OclResizeRescale_32fc2(state.env, state.flowLevel[l], state.flowLevel[l - 1], 2);
+        OclResizeRescale_32fc2(state.env, state.flowLevel[l], state.flowLevel[l - 1], 2);
     }
-    OclBoxC2(state.env, state.flow, state.flowLevel[kFinest], 2);
+    OclPatchInverseSearch0(state, Level(state, kFinest));
+}
+
+void OclSettleMotion(OclMfState& state) {
+    if (state.param.levels < kFinest) return;
+    const Level level(state, kFinest);
+    OclFollowCamera(state, level);
+    OclPatchTrust(state, level);
+    OclDensification(state, level);
+}
+
+void OclDenseFlow(OclMfState& state) {
+    if (state.param.levels < kFinest)
+        OclSetZero(state.env, state.flow);
+    else
+        OclBoxC2(state.env, state.flow, state.flowLevel[kFinest], 2);
 }
 
 } // namespace nyxe::plexo

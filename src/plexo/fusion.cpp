@@ -89,21 +89,24 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     const WorkSize size = {quarters(lum.cols), lum.rows};
     env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", size, {32, 1}, state.diff, lum.pitch, state.boxSum,
                lum.pitch, lum.cols, lum.rows);
-    const OclMem& weight = lum; // from here on the luminance is gone
+    state.weight = lum; // which is gone from here on
     // Patches belong to a smaller image. Frames that are too small for a search have none.
     constexpr int kFinest = plexo_tuning::finestLevel;
     constexpr PatchGeometry kPatches = plexo_tuning::patches(kFinest);
     const bool searched = state.param.levels >= kFinest;
     const OclMem& trust = searched ? state.patchCost : state.noiseRef;
     env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", size, {128, 4}, state.boxSum, state.noiseRef, lum.pitch,
-               weight, lum.pitch, lum.cols, lum.rows, trust, searched ? trust.cols : 0, trust.rows,
+               state.weight, lum.pitch, lum.cols, lum.rows, trust, searched ? trust.cols : 0, trust.rows,
                kPatches.patch_stride << kFinest, kPatches.patch_size_half << kFinest);
+}
 
+void Fusion_25_kernel_ocl(OclMfState& state) {
     const OclMem& yuv = state.yuvCur;
+    const OclMem& flow = state.flow;
     const OclMem& accum = state.accum;
-    env.launch("Knl_Fusion_25", "Fusion_25_kernel_ocl", {(flow.cols / 2 + 1) / 2, flow.rows}, {64, 8}, yuv, yuv.pitch,
-               yuv.cols / 3, yuv.rows, flow, flow.pitch, state.yuvRef, state.yuvRef.pitch, weight, weight.pitch, accum,
-               accum.pitch, 1.0f / static_cast<float>(++state.merged));
+    state.env.launch("Knl_Fusion_25", "Fusion_25_kernel_ocl", {(flow.cols / 2 + 1) / 2, flow.rows}, {64, 8}, yuv,
+                     yuv.pitch, yuv.cols / 3, yuv.rows, flow, flow.pitch, state.yuvRef, state.yuvRef.pitch,
+                     state.weight, state.weight.pitch, accum, accum.pitch, ++state.merged);
 }
 
 } // namespace nyxe::plexo

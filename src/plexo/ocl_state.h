@@ -38,7 +38,8 @@ struct Images {
     OclMem yuvRef; // H x 3W i16: and of the reference, in the output's memory where rows are as long there
 
     // Half resolution, H/2 x W/2.
-    OclMem lumCur;   // i16 luminance, 0..2047; in the end the frame's weights, 1024 = it counts in full
+    OclMem lumCur;   // i16 luminance, 0..2047
+    OclMem weight;   // i16, in lumCur: how much of the frame counts, 1024 = in full
     OclMem lumNext;  // i16
     OclMem lumRef;   // i16
     OclMem gray;     // u8, of the frame that was taken in last
@@ -72,7 +73,7 @@ struct OclMfState : Images {
     cv::Mat small_gray;                 // that frame in gray, where the processor can read it: half the size of `gray`
     std::optional<Registration> camera; // finds the camera's motion since the reference
     std::optional<Homography> motion;   // and that is it, for the frame that was taken in last
-    int merged = 0;                     // frames in the accumulator
+    int merged = 0;                     // frames so far; the accumulator begins with the second one
     bool noise_measured = false;        // noiseRef stands for the noise of this burst, not of the sensor's model
 
     void release();

@@ -22,21 +22,26 @@ void Ocl_BGR2YUV(OclMfState& state);
 // `lum` to `gray`.
 void OclCalGrayImg(OclMfState& state, const OclMem& lum);
 
-// `gray` to `small`, half its size, and to small_gray, which is there when it returns. Frames that are too small for a
-// search have none.
+// `gray` to `small`, half its size. Frames that are too small for a search have none.
 void OclSmallGray(OclMfState& state, OclMem& small);
 
 // The rest of the reference's pyramid and what the search must know of it.
 void OclFlowPrepare(OclMfState& state);
 
-// The rest of the current frame's pyramid, and from both pyramids and the camera's motion to `flow`; zero where the
-// frame is too small for a search.
+// The motion of the current frame, from its small gray picture and the reference's. Each of the three steps builds on
+// the one before. The first one does without the camera's motion, which the processor finds meanwhile; the last one
+// writes `flow`, which is zero where the frame is too small for a search.
+void OclSearchMotion(OclMfState& state);
+void OclSettleMotion(OclMfState& state);
 void OclDenseFlow(OclMfState& state);
 
 // From lumRef to noiseRef: how much noise alone makes two frames differ, `scale` times the sensor's noise model.
 void expect_noise(OclMfState& state, float scale);
 
-// Adds the current frame, moved by `flow`, to `accum`, less where it differs from the reference.
+// How much of the current frame counts in each place, less where it differs from the reference when `flow` moves it.
 void warp_diff_kernel_ocl(OclMfState& state);
+
+// Adds it to `accum`, the first one to the reference.
+void Fusion_25_kernel_ocl(OclMfState& state);
 
 } // namespace nyxe::plexo

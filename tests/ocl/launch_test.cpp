@@ -36,6 +36,35 @@ TEST(Launch, InterpolatesTheGainGrid) {
             ASSERT_NEAR(gains[4 * (y * kCols + x)], 1024 * (1 + 0.25 * (y + 0.5) / kRows), 2) << x << ' ' << y;
 }
 
+TEST(Launch, WaitsForTheOtherQueueWhereItIsTold) {
+    const auto env = OclEnv::OclEnvCreate();
+    ASSERT_NE(env, nullptr);
+    constexpr int kCols = 4096;
+    constexpr int kRows = 1024;
+    const OclMem from = OclMem::OclMemCreate(*env, kRows, kCols, Elem::kF32);
+    const OclMem to = OclMem::OclMemCreate(*env, kRows, kCols, Elem::kF32);
+    const auto copy = [&](const OclMem& source, const OclMem& copied) {
+        env->launch("Knl_CopyDataFloat", "copy", {kCols / 4, kRows}, {32, 8}, source, kCols, kRows, source.pitch,
+                    copied, kCols, kRows, copied.pitch);
+    };
+    std::vector<float> values(kCols * kRows);
+    for (int round = 1; round <= 5; ++round) {
+        std::fill(values.begin(), values.end(), static_cast<float>(round));
+        from.OclMemWrite(*env, values.data(), kCols * sizeof(float));
+        copy(from, to);
+        env->choose_queue(1);
+        env->wait_for_other_queue();
+        copy(to, from);
+        env->choose_queue(0);
+        env->wait_for_other_queue();
+        from.OclMemRead(*env, values.data(), kCols * sizeof(float));
+        EXPECT_EQ(std::count(values.begin(), values.end(), static_cast<float>(round)), kCols * kRows);
+        std::fill(values.begin(), values.end(), 0.0f);
+        to.OclMemWrite(*env, values.data(), kCols * sizeof(float));
+    }
+    EXPECT_EQ(env->status(), CL_SUCCESS);
+}
+
 TEST(Launch, KeepsTheFirstFailureAndDoesNothingAfterIt) {
     const auto env = OclEnv::OclEnvCreate();
     ASSERT_NE(env, nullptr);

@@ -156,6 +156,12 @@ PASS(clEnqueueWriteBufferRect,
       cl_uint waits, const cl_event* wait, cl_event* event),
      (queue, memory, blocking, origin, host_origin, region, row, slice, host_row, host_slice, host, waits, wait, event))
 
+PASS(clEnqueueMarkerWithWaitList, (cl_command_queue queue, cl_uint waits, const cl_event* wait, cl_event* event),
+     (queue, waits, wait, event))
+PASS(clEnqueueBarrierWithWaitList, (cl_command_queue queue, cl_uint waits, const cl_event* wait, cl_event* event),
+     (queue, waits, wait, event))
+
+PASS_ALWAYS(clReleaseEvent, (cl_event event), (event))
 PASS_ALWAYS(clFinish, (cl_command_queue queue), (queue))
 PASS_RELEASE(clReleaseContext, cl_context)
 PASS_RELEASE(clReleaseCommandQueue, cl_command_queue)

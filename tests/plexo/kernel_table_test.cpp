@@ -82,7 +82,7 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_Box_7x7_step1", "int* int int* int 3"},
     {"Knl_Box_7x7_step2", "int* float* int short* int 3 float* int 4"},
     {"Knl_Fusion_1", "short* int int* int 3"},
-    {"Knl_Fusion_25", "short* int 3 float* int short* int short* int int* int float"},
+    {"Knl_Fusion_25", "short* int 3 float* int short* int short* int int* int 2"},
     {"Knl_Normalize", "int* int ushort* int 3"},
 };
 

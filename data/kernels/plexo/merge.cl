@@ -162,22 +162,23 @@ float16 both(float8 left, float8 right) {
     return (float16)(left.lo, left.s45, right.lo, right.s45, 0.0f, 0.0f, 0.0f, 0.0f);
 }
 
-void add_row(global const short* reference, global ushort* mean, float16 frame, float16 share, float part) {
+void add_row(global const short* reference, global ushort* mean, float16 frame, float16 share, int count) {
+    const float part = 1.0f / count;
     const float16 own = convert_float16((short16)(vload8(0, reference), vload4(2, reference), 0, 0, 0, 0));
-    const float16 before = convert_float16((ushort16)(vload8(0, mean), vload4(2, mean), 0, 0, 0, 0));
+    float16 before = own * STEPS + ZERO;
+    if (count > 2) before = convert_float16((ushort16)(vload8(0, mean), vload4(2, mean), 0, 0, 0, 0));
     const float16 level = before * (1.0f - part) + own * (STEPS * part) + (frame - own) * (STEPS * part * share);
     const ushort16 after = convert_ushort16(level + (ZERO * part + 0.5f));
     vstore8(after.lo, 0, mean);
     vstore4(after.s89ab, 2, mean);
 }
 
-// Brings one frame into the mean, of which it makes up `part` then: `weight` / 1024 of the frame where the flow found
-// the pixel, the rest of the reference. Flow and weight hold for a whole 2 x 2 cell. A work item takes two cells of a
-// row, whose end has room for both.
+// Brings one frame into the mean, which is one of `count` frames then: `weight` / 1024 of the frame where the flow
+// found the pixel, the rest of the reference. The mean begins with the second frame. Flow and weight hold for a whole 2
+// x 2 cell. A work item takes two cells of a row, whose end has room for both.
 kernel void Knl_Fusion_25(global const short* pimgSrcYUV, int lPitchSrcYUV, int lWidth, int lHeight,
                           global const float* flow, int lPitchFlow, global const short* pimgSrcYUV0, int lPitchSrcYUV0,
-                          global const short* weight, int lPitchweight, global int* pimgOut, int lPitchOut,
-                          float part) {
+                          global const short* weight, int lPitchweight, global int* pimgOut, int lPitchOut, int count) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
     const float4 from = (float4)(4 * x, 2 * y, 4 * x + 2, 2 * y) + 2.0f * vload4(x, flow + y * lPitchFlow);
@@ -200,6 +201,6 @@ kernel void Knl_Fusion_25(global const short* pimgSrcYUV, int lPitchSrcYUV, int 
 
     global const short* reference = pimgSrcYUV0 + 2 * y * lPitchSrcYUV0 + 12 * x;
     global ushort* mean = (global ushort*)pimgOut + 2 * y * lPitchOut + 12 * x;
-    add_row(reference, mean, row0 + (row1 - row0) * part_y, share, part);
-    add_row(reference + lPitchSrcYUV0, mean + lPitchOut, row1 + (row2 - row1) * part_y, share, part);
+    add_row(reference, mean, row0 + (row1 - row0) * part_y, share, count);
+    add_row(reference + lPitchSrcYUV0, mean + lPitchOut, row1 + (row2 - row1) * part_y, share, count);
 }
