@@ -1,6 +1,7 @@
 // The exported functions, as the caller sees them.
 #include <cmath>
 #include <cstring>
+#include <fstream>
 #include <functional>
 #include <limits>
 #include <map>
@@ -9,7 +10,9 @@
 
 #include "android/android_test.h"
 #include "blob_writer.h"
+#include "cdsprpc/cdsprpc_test.h"
 #include "fixture.h"
+#include "ostrel/ostrel_test.h"
 #include "record_layout.h"
 
 using namespace nyxe::test;
@@ -92,8 +95,8 @@ TEST(Boundary, InitRefusesWhatTheEngineCannotTake) {
 }
 
 TEST(Boundary, FramesThatCannotBeUsedAreRefusedWithALogLine) {
-    Calls good;
-    ASSERT_EQ(good.add(), KEL_NYXE_OK);
+    Calls calls;
+    ASSERT_EQ(calls.add(), KEL_NYXE_OK);
     const std::pair<const char*, std::function<void(Calls&)>> cases[] = {
         {"index", [](Calls& c) { c.input.index = c.input.count; }},
         {"negative index", [](Calls& c) { c.input.index = ~0u; }},
@@ -107,24 +110,30 @@ TEST(Boundary, FramesThatCannotBeUsedAreRefusedWithALogLine) {
         {"odd plane", [](Calls& c) { ++c.input.frames[0].planes[0]; }},
         {"pitch", [](Calls& c) { c.input.frames[0].pitches[0] = 2 * kSmall - 2; }},
         {"negative pitch", [](Calls& c) { c.input.frames[0].pitches[0] = -2 * kSmall; }},
+        {"odd pitch", [](Calls& c) { c.input.frames[0].pitches[0] = 2 * kSmall + 1; }},
+        {"pitch beyond counting", [](Calls& c) { c.input.frames[0].pitches[0] = 1 << 30; }},
         {"ev", [](Calls& c) { c.input.ev[0] = kNan; }},
         {"sensor gain", [](Calls& c) { c.info.sensorGain = -1; }},
         {"isp gain", [](Calls& c) { c.info.ispGain = INFINITY; }},
         {"adrc gain", [](Calls& c) { c.info.adrc_gain = kNan; }},
         {"white balance", [](Calls& c) { c.info.wbGain[0] = 0; }},
         {"shutter", [](Calls& c) { c.info.shutter = 0; }},
+        {"endless shutter", [](Calls& c) { c.info.shutter = INFINITY; }},
         {"black level", [](Calls& c) { c.info.blackLevel[2] = 1023; }},
     };
+    const _tag_RAWFrameInfo info = calls.info;
+    const _tag_RAWInputList input = calls.input;
     for (const auto& [name, spoil] : cases) {
-        Calls calls;
+        calls.info = info;
+        calls.input = input;
         spoil(calls);
         platform::take_log();
         EXPECT_EQ(calls.add(), KEL_NYXE_ERR_INVALID_PARAM) << name;
         EXPECT_EQ(platform::take_log().size(), 1u) << name;
     }
-    EXPECT_EQ(KEL_NYXE_AddOneInputInfo(nullptr, &good.info, &good.input), KEL_NYXE_ERR_INVALID_PARAM);
-    EXPECT_EQ(KEL_NYXE_AddOneInputInfo(good.handle, nullptr, &good.input), KEL_NYXE_ERR_INVALID_PARAM);
-    EXPECT_EQ(KEL_NYXE_AddOneInputInfo(good.handle, &good.info, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KEL_NYXE_AddOneInputInfo(nullptr, &info, &input), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KEL_NYXE_AddOneInputInfo(calls.handle, nullptr, &input), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KEL_NYXE_AddOneInputInfo(calls.handle, &info, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
 }
 
 TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
@@ -140,15 +149,24 @@ TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
         {"mixed formats", [](Calls& c) { c.input.frames[0].pixelFormat ^= 3; }},
         {"lens gains", [](Calls& c) { c.info.lscTable[2][5] = kNan; }},
         {"no gain", [](Calls& c) { c.info.sensorGain = 0; }},
+        {"no digital gain", [](Calls& c) { c.info.ispGain = 0; }},
         {"no output", [](Calls& c) { c.output.count = 0; }},
         {"output plane", [](Calls& c) { c.output.frames[0].planes[0] = nullptr; }},
         {"output format", [](Calls& c) { c.output.frames[0].pixelFormat = 0x701; }},
-        {"output size", [](Calls& c) { c.output.frames[0].width += 2; }},
+        {"output size",
+         [](Calls& c) {
+             c.output.frames[0].width += 2;
+             c.output.frames[0].pitches[0] += 4;
+         }},
         {"output pitch", [](Calls& c) { c.output.frames[0].pitches[0] -= 2; }},
     };
+    Calls calls;
+    const tools::Capture before = calls.shot.capture();
+    const _tag_RAWInputList output = calls.output;
+    EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM);
     for (const auto& [name, spoil] : cases) {
-        Calls calls;
-        const tools::Capture before = calls.shot.capture();
+        calls.output = output;
+        calls.input.count = 2;
         calls.choose(1);
         ASSERT_EQ(calls.add(), KEL_NYXE_OK);
         calls.choose(0);
@@ -157,8 +175,8 @@ TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
         EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM) << name;
         EXPECT_EQ(calls.shot.capture().frames[0].samples, before.frames[0].samples) << name;
     }
-    Calls calls;
-    EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM);
+    calls.output = output;
+    calls.input.count = 2;
     ASSERT_EQ(calls.add_all(), KEL_NYXE_OK);
     EXPECT_EQ(KEL_NYXE_Process(calls.handle, nullptr, nullptr, nullptr, 0, &calls.rect, nullptr, nullptr, 0, 0),
               KEL_NYXE_ERR_INVALID_PARAM);
@@ -172,6 +190,12 @@ TEST(Boundary, CallsOutOfOrderGetTheirCodes) {
     EXPECT_EQ(KEL_NYXE_PostProcess(calls.handle), 1);
     EXPECT_EQ(calls.add(), KEL_NYXE_ERR_NOT_READY);
     EXPECT_EQ(calls.process(), KEL_NYXE_ERR_NOT_READY);
+    for (int allocation = 1; allocation == 1 || !platform::memory_fault().pending(); ++allocation) {
+        platform::memory_fault().arm(allocation);
+        const int result = KEL_NYXE_PreProcess(calls.handle);
+        EXPECT_EQ(calls.add(), result == KEL_NYXE_OK ? KEL_NYXE_OK : KEL_NYXE_ERR_NOT_READY) << allocation;
+    }
+    platform::memory_fault().arm(0);
     EXPECT_EQ(KEL_NYXE_PreProcess(nullptr), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(KEL_NYXE_PostProcess(nullptr), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(KEL_NYXE_Uninit(nullptr), KEL_NYXE_ERR_NOT_READY);
@@ -190,6 +214,57 @@ TEST(Boundary, EachCaptureNeedsFramesOfItsOwn) {
     const std::vector<std::uint16_t> picture = calls.output_samples;
     EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(calls.output_samples, picture);
+
+    // The next one is as good, also when the camera leaves the usual black level out.
+    calls.shot = Shot(capture_of(0));
+    for (tools::CapturedFrame& frame : calls.shot.capture().frames) std::ranges::fill(frame.info.blackLevel, 0);
+    ASSERT_EQ(calls.add_all(), KEL_NYXE_OK);
+    ASSERT_EQ(calls.process(), KEL_NYXE_OK);
+    EXPECT_EQ(calls.output_samples, picture);
+}
+
+// The signal processor works on them.
+TEST(Boundary, CopiesOfFramesAreSharedForOneCapture) {
+    const Property hard_copy("vendor.telvane.nyxe_isHardCopy", "1");
+    Calls calls;
+    const Balance before = Balance::now();
+    ASSERT_EQ(calls.add_all(), KEL_NYXE_OK);
+    static long registered;
+    registered = 0;
+    const KEL_NYXE_ProgressCallback callback = [](std::int64_t, std::int64_t, void*) -> std::int64_t {
+        registered = std::max(registered, platform::live_rpc_registrations());
+        return KEL_NYXE_ERR_CANCELLED;
+    };
+    EXPECT_EQ(KEL_NYXE_Process(calls.handle, nullptr, &calls.output, nullptr, 0, &calls.rect, callback, nullptr, 0, 0),
+              KEL_NYXE_ERR_CANCELLED);
+    EXPECT_EQ(registered, 3) << "two frames and the output";
+    EXPECT_EQ(Balance::now(), before);
+}
+
+TEST(Boundary, ClosedContextsGiveTheirMemoryBack) {
+    const auto mapped = [] {
+        long pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        return pages * 4 / 1024;
+    };
+    const long before = mapped();
+    for (int i = 0; i < 10; ++i) {
+        void* handle = nullptr;
+        ASSERT_EQ(KEL_NYXE_Init(&handle, 513, 3, kSmall, kSmall), KEL_NYXE_OK);
+        ASSERT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_OK);
+    }
+    EXPECT_LT(mapped(), before + 500) << "MiB, of which each context has 260";
+}
+
+// The modules cannot take planes that fill whole pages with rows that do not.
+TEST(Boundary, SomeFramesDoWithoutTheirLastRows) {
+    constexpr int kWidth = 544, kHeight = 576, kUsed = 568;
+    Shot shot(sim::simulate(sim::street_scene(kWidth, kHeight)));
+    ASSERT_EQ(client_run(&shot.client()), KEL_NYXE_OK);
+    EXPECT_LE(shot.client().rect.bottom, kUsed);
+    const auto end = shot.output().begin() + kWidth * kUsed;
+    EXPECT_EQ(std::count(end - kWidth, end, 0), 0);
+    EXPECT_EQ(std::count(end, shot.output().end(), 0), kWidth * (kHeight - kUsed));
 }
 
 // A capture that was given up leaves no frames to the next one: their memory may be gone.
@@ -244,6 +319,17 @@ TEST(Boundary, BypassHoldsForTheWholeContext) {
         const Property bypass("vendor.camera.telvane.nyxe.bypass", "A");
         void* passing = nullptr;
         ASSERT_EQ(KEL_NYXE_Init(&passing, 513, 3, kSmall, kSmall), KEL_NYXE_OK);
+        const auto process = [&] {
+            return KEL_NYXE_Process(passing, nullptr, &calls.output, nullptr, 0, &calls.rect, nullptr, nullptr, 0, 0);
+        };
+        calls.input.index = 2;
+        calls.input.frames[0].pitches[0] -= 2;
+        EXPECT_EQ(KEL_NYXE_AddOneInputInfo(passing, &calls.info, &calls.input), KEL_NYXE_ERR_INVALID_PARAM);
+        EXPECT_EQ(process(), KEL_NYXE_ERR_INVALID_PARAM) << "without a frame";
+        calls.input.frames[0].pitches[0] += 2;
+        EXPECT_EQ(KEL_NYXE_AddOneInputInfo(passing, &calls.info, &calls.input), KEL_NYXE_OK);
+        calls.output.frames[0].pitches[0] -= 2;
+        EXPECT_EQ(process(), KEL_NYXE_ERR_INVALID_PARAM);
         EXPECT_EQ(KEL_NYXE_Uninit(&passing), KEL_NYXE_OK);
         EXPECT_EQ(KEL_NYXE_Uninit(&passing), KEL_NYXE_OK);
     }
@@ -268,6 +354,9 @@ TEST(Boundary, CorrectImageEvensOutTheLens) {
 
     EXPECT_EQ(KEL_NYXE_CorrectImage(nullptr, &calls.info, &calls.output), KEL_NYXE_ERR_NOT_READY);
     EXPECT_EQ(KEL_NYXE_CorrectImage(calls.handle, nullptr, &calls.output), KEL_NYXE_ERR_INVALID_PARAM);
+    calls.info.blackLevel[1] = 1023;
+    EXPECT_EQ(KEL_NYXE_CorrectImage(calls.handle, &calls.info, &calls.output), KEL_NYXE_ERR_INVALID_PARAM);
+    calls.info.blackLevel[1] = 0;
     calls.output.frames[0].pixelFormat = 0x701;
     EXPECT_EQ(KEL_NYXE_CorrectImage(calls.handle, &calls.info, &calls.output), KEL_NYXE_ERR_INVALID_PARAM);
 }

@@ -58,6 +58,7 @@ TEST(FrameRecord, TakesGainsAndBlackLevelsByPosition) {
     _tag_RAWFrameInfo info{};
     std::copy_n(std::array{1.0f, 2.0f, 3.0f, 4.0f}.begin(), 4, info.wbGain);
     info.blackLevel[1] = 250;
+    info.luxIndex = ~0u; // the pipeline counts with signs
     fill_black_levels(info, image.pixelFormat);
     const _tag_RAWImage record = make_raw_image_record(image, -2, 7, info);
     EXPECT_EQ(record.depth, 12);
@@ -68,6 +69,7 @@ TEST(FrameRecord, TakesGainsAndBlackLevelsByPosition) {
     EXPECT_EQ(record.black_level[1], 250u);
     EXPECT_EQ(record.adrc_gain, 1);
     EXPECT_EQ(record.ev, -2);
+    EXPECT_EQ(record.luxIndex, 10000u);
 }
 
 TEST(LensShading, EmptyTablesBecomeOnes) {

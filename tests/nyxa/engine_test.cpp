@@ -48,7 +48,7 @@ TEST(Engine, TheFallbackOfAFlatFieldIsEvenAndNeutral) {
 
 TEST(Engine, AllMergesGiveOneBrightness) {
     sim::CaptureSettings settings;
-    settings.exposures = {{0, 2}, {0, 2}, {0, 2}}; // half of the light is left to the digital gain
+    settings.exposures.assign(KEL_NYXE_MAX_FRAMES, {0, 2}); // half of the light is left to the digital gain
     const sim::Scene scene = flat_scene(640, 528, 0.2f);
     for (const MergeMode merge : {MergeMode::kVanto, MergeMode::kMfImpl, MergeMode::kLumfa}) {
         sim::SimulatedCapture capture = sim::simulate(scene, settings);
@@ -56,6 +56,23 @@ TEST(Engine, AllMergesGiveOneBrightness) {
         ASSERT_EQ(shot.merge_alone(merge), KEL_NYXE_OK);
         const double expected = 0.2 * 1023 * (1 / 1.9 + 2 + 1 / 1.6) / 4;
         EXPECT_NEAR(cv::mean(shot.output)[0], expected, 0.02 * expected) << static_cast<int>(merge);
+    }
+}
+
+// Beyond a gain of 1024 the merged frame is darker on its way through the denoiser.
+TEST(Engine, TheLargestGainsGiveTheSameBrightness) {
+    sim::CaptureSettings settings;
+    settings.exposures = {{-2}, {}, {}};
+    settings.noise = 0;
+    double expected = 0;
+    for (const float gain : {1000.0f, 4000.0f}) {
+        settings.sensor_gain = gain;
+        sim::SimulatedCapture capture = sim::simulate(flat_scene(640, 528, 0.1f), settings);
+        EngineShot shot(capture);
+        ASSERT_EQ(shot.run() % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
+        const double light = cv::mean(shot.output)[0];
+        if (expected == 0) expected = light;
+        EXPECT_NEAR(light, expected, 0.01 * expected);
     }
 }
 
@@ -136,6 +153,8 @@ TEST(Engine, TakesEveryCameraState) {
         EngineShot shot(capture);
         shot.param.camerastate = c.state;
         shot.param.ref_idx = c.ref_idx;
+        shot.param.ai_workmode = 1;
+        shot.param.ai_model_index = 1000; // there is no such network: the picture keeps its noise
         const int result = shot.run();
         EXPECT_TRUE(result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED) << c.state << " " << result;
         EXPECT_NE(shot.record.ending, Ending::kNoPicture) << c.state;

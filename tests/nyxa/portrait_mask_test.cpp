@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "kinetta/turned.h"
+#include "nyxa/deghost/people.h"
 #include "ostrel/ostrel_test.h"
 #include "simulator/scene.h"
 
@@ -54,6 +55,23 @@ TEST(PortraitMask, LiesOnThePersonHoweverThePhoneIsHeld) {
         EXPECT_GT(share(mask(portrait.body)), 0.97) << angle;
         EXPECT_LT(share(mask.rowRange(0, 60)), 0.01) << angle;
         EXPECT_LT(share(mask), 0.45) << angle;
+    }
+}
+
+// Camera software tells how the phone was held in degrees, or counts quarter turns from 1 on.
+TEST(PortraitMask, PeopleAreFoundByEitherWordForTheRotation) {
+    const Portrait portrait;
+    AlignedExposure exposure;
+    exposure.colours = turned(portrait.picture, 270);
+    cv::cvtColor(exposure.colours, exposure.matched, cv::COLOR_BGR2GRAY);
+    faceInfo faces;
+    faces.face_cnt = 1;
+    faces.rects[0] = {0, 0, 4 * exposure.colours.cols, 4 * exposure.colours.rows};
+    for (const int rotation : {90, 2}) {
+        faces.rotation[0] = rotation;
+        const People people = find_people({exposure}, faces, {});
+        ASSERT_FALSE(people.mask.empty());
+        EXPECT_GT(share(turned(people.mask, 90)(portrait.face)), 0.9) << rotation;
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <random>
 #include <thread>
 #include <vector>
@@ -103,9 +104,15 @@ TEST_F(Unchanged, GainsAndWildSamplesStayWithinRange) {
     EXPECT_NEAR(frame[0], 511, 1);
     EXPECT_NEAR(frame[1], 1023, 1);
     EXPECT_NEAR(frame[601], 1023, 2);
-    for (const std::uint32_t bits : {0u, 17u}) {
-        param.iInputBits = bits;
-        EXPECT_EQ(Quietnet_Process(context_, param, frame.data(), nullptr, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
+    constexpr void (*kSpoil[])(QuietnetParam&) = {
+        [](QuietnetParam& p) { p.iInputBits = 0; }, [](QuietnetParam& p) { p.iOutputBits = 17; },
+        [](QuietnetParam& p) { p.fGainG = 0; },     [](QuietnetParam& p) { p.fGainR = INFINITY; },
+        [](QuietnetParam& p) { p.iWidth = 602; },   [](QuietnetParam& p) { p.iHeight = 598; },
+    };
+    for (const auto spoil : kSpoil) {
+        QuietnetParam spoilt = param;
+        spoil(spoilt);
+        EXPECT_EQ(Quietnet_Process(context_, spoilt, frame.data(), nullptr, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
     }
 }
 
