@@ -20,7 +20,7 @@ namespace {
 constexpr int kWidth = 2048;
 constexpr int kHeight = 1536;
 
-// Exposures of -4, -2 and 0 stops as the pipeline aligns them.
+// Three exposures as the pipeline aligns them.
 struct Bracket {
     sim::SimulatedCapture capture;
     std::vector<_tag_RAWImage> records;
@@ -29,8 +29,8 @@ struct Bracket {
     std::vector<cv::Mat> darker; // moved onto the reference
     __tag_rect valid;
 
-    Bracket(const sim::Scene& scene, sim::CaptureSettings settings)
-        : capture(simulate(scene, with_exposures(settings))) {
+    Bracket(const sim::Scene& scene, sim::CaptureSettings settings, float darkest = -4)
+        : capture(simulate(scene, with_exposures(settings, darkest))) {
         records = capture.records();
         cv::Mat gains(kHeight, kWidth, CV_16UC1);
         lsc_resize(capture.lens_shading(), gains, capture.bayer, records[0].awb_gain);
@@ -52,8 +52,8 @@ struct Bracket {
         valid = covered_by_all(exposures, {0, 0, kWidth, kHeight});
     }
 
-    static sim::CaptureSettings with_exposures(sim::CaptureSettings settings) {
-        settings.exposures = {{-4}, {-2}, {0}};
+    static sim::CaptureSettings with_exposures(sim::CaptureSettings settings, float darkest) {
+        settings.exposures = {{darkest}, {darkest / 2}, {0}};
         return settings;
     }
 
@@ -112,6 +112,13 @@ TEST(Alignment, GhostMaskCoversWhatMovesAndNothingElse) {
         const cv::Mat found = moving.ghosts > 127;
         EXPECT_GT(cv::countNonZero((truth > 127) & found), 0.9 * cv::countNonZero(truth > 127));
         EXPECT_LT(cv::countNonZero(found), 0.2 * static_cast<double>(found.total()));
+    }
+}
+
+TEST(Alignment, GhostMaskLeavesNoiseOut) {
+    for (const sim::Scene& still : scenes()) {
+        const Bracket noisy(still, {.sensor_gain = 130}, -3);
+        EXPECT_LT(cv::countNonZero(noisy.ghosts), 0.05 * static_cast<double>(noisy.ghosts.total()));
     }
 }
 

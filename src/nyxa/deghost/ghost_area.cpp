@@ -8,6 +8,7 @@
 #include "base/convert.h"
 #include "base/log.h"
 #include "nyxa/deghost/masks.h"
+#include "registration/align.h"
 
 namespace nyxe {
 
@@ -25,20 +26,67 @@ void close(cv::Mat& mask, int passes) {
     erode_mask_cross(mask, passes);
 }
 
+// The part of a picture of this size that the exposure shows, without its `rim` of so many pixels.
+cv::Rect covered_part(const AlignedExposure& exposure, cv::Size size, int rim) {
+    const int scale = exposure.matched.cols / size.width;
+    const __tag_rect& covered = exposure.covered;
+    return cv::Rect(cv::Point(covered.left / scale + rim, covered.top / scale + rim),
+                    cv::Point(covered.right / scale - rim, covered.bottom / scale - rim)) &
+           cv::Rect({0, 0}, size);
+}
+
 // Reference less exposure (CV_16SC1), 0 where the exposure holds nothing.
-cv::Mat masked_difference(const cv::Mat& exposure, const cv::Mat& reference, const __tag_rect& valid) {
-    cv::Mat difference = cv::Mat::zeros(exposure.size(), CV_16SC1);
-    const cv::Rect inner =
-        cv::Rect(cv::Point(valid.left + 1, valid.top + 1), cv::Point(valid.right - 1, valid.bottom - 1)) &
-        cv::Rect({0, 0}, exposure.size());
+cv::Mat masked_difference(const AlignedExposure& exposure, const cv::Mat& reference) {
+    cv::Mat difference = cv::Mat::zeros(reference.size(), CV_16SC1);
+    const cv::Rect inner = covered_part(exposure, reference.size(), 1);
     for (int y = inner.y; y < inner.br().y; ++y) {
-        const auto* dark = exposure.ptr<std::uint8_t>(y);
+        const auto* dark = exposure.matched.ptr<std::uint8_t>(y);
         const auto* light = reference.ptr<std::uint8_t>(y);
         auto* out = difference.ptr<std::int16_t>(y);
         for (int x = inner.x; x < inner.br().x; ++x)
             out[x] = static_cast<std::int16_t>(dark[x] != 0 ? light[x] - dark[x] : 0);
     }
     return difference;
+}
+
+// Noise spreads the gray levels of a dark exposure. Matched with the reference all the same, its bright places come out
+// too dark and its dark ones too bright: takes that out of their reduced difference.
+void even_out(const AlignedExposure& exposure, const cv::Mat& reference, cv::Mat& difference) {
+    constexpr int kCalm = 7; // pixels over which noise cancels out
+    const cv::Rect covered = covered_part(exposure, difference.size(), 1);
+    if (covered.empty()) return;
+    const auto calm = [&](const cv::Mat& thumbnail) {
+        cv::Mat reduced, smooth;
+        cv::resize(thumbnail, reduced, difference.size(), 0, 0, cv::INTER_AREA);
+        cv::blur(reduced(covered), smooth, {kCalm, kCalm});
+        return smooth;
+    };
+    const cv::Mat uneven = calm(exposure.matched);
+    cv::Mat even = uneven.clone(), error;
+    calcHistMatchLut(even, calm(reference));
+    cv::subtract(even, uneven, error, cv::noArray(), CV_16S);
+    cv::subtract(difference(covered), error, difference(covered));
+}
+
+// The deviation of a difference's noise, part by part (CV_8UC1). What moved has too few edges to count.
+cv::Mat measure_noise(const cv::Mat& difference) {
+    constexpr int kPart = 16;
+    cv::Mat parts(std::max(difference.rows / kPart, 1), std::max(difference.cols / kPart, 1), CV_8UC1);
+    std::vector<int> steps; // from pixel to pixel: their median is 0.95 deviations
+    for (int i = 0; i < parts.rows * parts.cols; ++i) {
+        const cv::Rect part = cv::Rect(i % parts.cols * kPart, i / parts.cols * kPart, kPart, kPart) &
+                              cv::Rect({0, 0}, difference.size());
+        steps.clear();
+        for (int y = part.y; y < part.br().y; ++y)
+            for (int x = part.x + 1; x < part.br().x; ++x)
+                steps.push_back(std::abs(difference.at<std::int16_t>(y, x) - difference.at<std::int16_t>(y, x - 1)));
+        const auto middle = steps.begin() + static_cast<std::ptrdiff_t>(steps.size() / 2);
+        std::nth_element(steps.begin(), middle, steps.end());
+        parts.at<std::uint8_t>(i / parts.cols, i % parts.cols) = cv::saturate_cast<std::uint8_t>(*middle);
+    }
+    cv::Mat noise;
+    cv::resize(parts, noise, difference.size(), 0, 0, cv::INTER_LINEAR);
+    return noise;
 }
 
 // What noise does not explain once the differences around a pixel are averaged: dark clothes in front of a dark street.
@@ -71,13 +119,17 @@ struct Differences {
 };
 
 Differences compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size) {
+    constexpr double kCertain =
+        4; // deviations of the noise. Dark places are also off by some: their noise ends at black
+    const cv::Mat& reference = exposures.back().matched;
     Differences result{cv::Mat::zeros(size, CV_8UC1), cv::Mat::zeros(size, CV_8UC1)};
     for (const AlignedExposure& exposure : exposures) {
         if (exposure.ev < kDarkestUsed || &exposure == &exposures.back()) continue;
-        const cv::Mat difference = masked_difference(exposure.matched, exposures.back().matched, exposure.covered);
         cv::Mat amount, reduced;
-        cv::resize(difference, reduced, size, 0, 0, cv::INTER_AREA); // noise cancels out
+        cv::resize(masked_difference(exposure, reference), reduced, size, 0, 0, cv::INTER_AREA); // noise cancels out
+        even_out(exposure, reference, reduced);
         cv::convertScaleAbs(reduced, amount);
+        amount.setTo(0, amount < cv::Mat(kCertain * measure_noise(reduced)));
         result.largest = cv::max(result.largest, amount);
         result.faint |= faint_difference(reduced);
     }
@@ -93,9 +145,7 @@ cv::Mat moved_lights(const std::vector<AlignedExposure>& exposures, cv::Size siz
     cv::Mat gone = cv::Mat::zeros(reference.size(), CV_8UC1);
     for (const AlignedExposure& exposure : exposures) {
         if (exposure.ev >= kDarkestUsed) continue;
-        const cv::Rect covered = cv::Rect(cv::Point(exposure.covered.left, exposure.covered.top),
-                                          cv::Point(exposure.covered.right, exposure.covered.bottom)) &
-                                 cv::Rect({0, 0}, reference.size());
+        const cv::Rect covered = covered_part(exposure, reference.size(), 0);
         cv::Mat inside = gone(covered);
         inside |= (reference(covered) > kLight) & (exposure.matched(covered) < kGone);
     }
