@@ -13,10 +13,9 @@ const OclMem& yuv_of_frame(const OclMfState& state) { return state.isRef ? state
 
 void Ocl_PPG_Merge(OclMfState& state) {
     const OclMem& input = state.input;
-    // Eight columns of two rows a work item.
-    state.env.launch("Knl_PPG_Merge", "Ocl_PPG_Merge", {groups(input.cols, 8), input.rows / 2}, {8, 16}, input,
-                     state.planeG[0], input.cols, input.pitch, state.planeG[0].pitch,
-                     static_cast<int>(state.param.pattern));
+    const int items = 4 * groups(input.cols, 8) + 3 * (input.rows / 2 - 4); // along the four edges
+    state.env.launch("Knl_PPG_Merge", "Ocl_PPG_Merge", {items}, {64, 1}, input, state.planeG[0], input.cols, input.rows,
+                     input.pitch, state.planeG[0].pitch, static_cast<int>(state.param.pattern));
 }
 
 void Ocl_Inter_PPG_G(OclMfState& state) {

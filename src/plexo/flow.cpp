@@ -52,6 +52,7 @@ void OclBuildRefPyramid(OclMfState& state) {
     // The finest level has the most patches; the others use the same memory.
     const Level finest(state, kFinest);
     ensure_size(env, state.patchFlow, finest.hs, 2 * finest.ws, Elem::kF32);
+    ensure_size(env, state.patchStart, finest.hs, 2 * finest.ws, Elem::kF32);
     ensure_size(env, state.patchCost, finest.hs, finest.ws, Elem::kF32);
 }
 
@@ -89,6 +90,14 @@ void OclprecomputeStructureTensor(OclMfState& state, const Level& level) {
                patch.patch_size_half, patch.border_size);
 }
 
+// Where the patches of a level begin to search.
+OclMem starts_of(const OclMfState& state, const Level& level) {
+    OclMem starts = state.patchStart;
+    starts.rows = level.hs;
+    starts.cols = 2 * level.ws;
+    return starts;
+}
+
 // The full search: good candidates spread along the rows, then each patch descends to its own minimum; to the right
 // first, then to the left.
 void OclPatchInverseSearch(OclMfState& state, const Level& level) {
@@ -97,7 +106,7 @@ void OclPatchInverseSearch(OclMfState& state, const Level& level) {
     OclEnv& env = state.env;
     const PatchGeometry& patch = level.patch;
     const int l = level.index;
-    const OclMem& U = state.flowLevel[l];
+    const OclMem& U = state.patchStart;
     const OclMem& I0 = state.pyrRef[l];
     const OclMem& I1 = state.pyrCurBorder[l];
     const OclMem& S = state.patchFlow;
@@ -124,7 +133,7 @@ void OclPatchInverseSearch0(OclMfState& state, const Level& level) {
     constexpr const char* kName = "OclPatchInverseSearch";
     OclEnv& env = state.env;
     const PatchGeometry& patch = level.patch;
-    const OclMem& U = state.flowLevel[level.index];
+    const OclMem& U = state.patchStart;
     const OclMem& I0 = state.pyrRef[level.index];
     const OclMem& I1 = state.pyrCurBorder[level.index];
     const int s_pitch = 2 * level.ws;
@@ -190,12 +199,14 @@ void OclFlowPrepare(OclMfState& state) {
 void OclSearchMotion(OclMfState& state) {
     if (state.param.levels < kFinest) return;
     OclBuildCurPyramid(state);
-    OclSetZero(state.env, state.flowLevel[state.param.levels]);
+    OclSetZero(state.env, starts_of(state, Level(state, state.param.levels)));
     for (int l = state.param.levels; l > kFinest; --l) {
         const Level level(state, l);
         OclPatchInverseSearch(state, level);
         OclDensification(state, level);
-        OclResizeRescale_32fc2(state.env, state.flowLevel[l], state.flowLevel[l - 1], 2);
+        const Level finer(state, l - 1);
+        OclResizeRescale_32fc2(state.env, state.flowLevel[l], starts_of(state, finer),
+                               {finer.w, finer.h, finer.patch.patch_size_half, finer.patch.patch_stride}, 2);
     }
     OclPatchInverseSearch0(state, Level(state, kFinest));
 }

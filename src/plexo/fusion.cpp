@@ -9,7 +9,9 @@
 namespace nyxe::plexo {
 namespace {
 
-constexpr int quarters(int cols) { return (cols + 3) / 4; } // work items of four columns each
+// Work items of four and of eight columns each.
+constexpr int quarters(int cols) { return (cols + 3) / 4; }
+constexpr int eighths(int cols) { return (cols + 7) / 8; }
 
 constexpr int kRowStep = 32;
 
@@ -63,7 +65,7 @@ void expect_noise(OclMfState& state, float scale) {
     const OclMem& noise = state.noiseRef;
     state.env.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(sum.cols), sum.rows}, {16, 8},
                      state.lumRef, state.lumRef.pitch, sum, sum.pitch, sum.cols, sum.rows);
-    state.env.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {quarters(noise.cols), noise.rows}, {64, 1}, sum,
+    state.env.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {eighths(noise.cols), noise.rows}, {64, 1}, sum,
                      sum.pitch, noise, noise.pitch, noise.cols, noise.rows, state.param.noiseA * scale,
                      state.param.noiseB * scale);
 }
@@ -86,18 +88,17 @@ void warp_diff_kernel_ocl(OclMfState& state) {
         state.noise_measured = true;
     }
 
-    const WorkSize size = {quarters(lum.cols), lum.rows};
-    env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", size, {32, 1}, state.diff, lum.pitch, state.boxSum,
-               lum.pitch, lum.cols, lum.rows);
+    env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", {quarters(lum.cols), lum.rows}, {32, 1}, state.diff,
+               lum.pitch, state.boxSum, lum.pitch, lum.cols, lum.rows);
     state.weight = lum; // which is gone from here on
     // Patches belong to a smaller image. Frames that are too small for a search have none.
     constexpr int kFinest = plexo_tuning::finestLevel;
     constexpr PatchGeometry kPatches = plexo_tuning::patches(kFinest);
     const bool searched = state.param.levels >= kFinest;
     const OclMem& trust = searched ? state.patchCost : state.noiseRef;
-    env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", size, {128, 4}, state.boxSum, state.noiseRef, lum.pitch,
-               state.weight, lum.pitch, lum.cols, lum.rows, trust, searched ? trust.cols : 0, trust.rows,
-               kPatches.patch_stride << kFinest, kPatches.patch_size_half << kFinest);
+    env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", {eighths(lum.cols), lum.rows}, {128, 4}, state.boxSum,
+               state.noiseRef, lum.pitch, state.weight, lum.pitch, lum.cols, lum.rows, trust, searched ? trust.cols : 0,
+               trust.rows, kPatches.patch_stride << kFinest, kPatches.patch_size_half << kFinest);
 }
 
 void Fusion_25_kernel_ocl(OclMfState& state) {

@@ -86,14 +86,13 @@ void OclResizeAREA(OclEnv& env, const OclMem& from, const OclMem& to, const Area
                tables.offsets, tables.indices, tables.shares);
 }
 
-void OclResizeRescale_32fc2(OclEnv& env, const OclMem& from, const OclMem& to, float scale) {
-    constexpr int kOffset = 0;
+void OclResizeRescale_32fc2(OclEnv& env, const OclMem& from, const OclMem& to, FieldPoints wanted, float scale) {
     constexpr int kBytes = 4;
     const int from_cols = from.cols / 2;
     const int to_cols = to.cols / 2;
-    env.launch("Knl_ResizeLN", "OclResizeRescale_32fc2", {to_cols, to.rows}, kLocal, from, kBytes * from.pitch, kOffset,
-               from.rows, from_cols, to, kBytes * to.pitch, kOffset, to.rows, to_cols, ratio(from_cols, to_cols),
-               ratio(from.rows, to.rows), scale);
+    env.launch("Knl_ResizeLN", "OclResizeRescale_32fc2", {to_cols, to.rows}, kLocal, from, kBytes * from.pitch,
+               from.rows, from_cols, to, kBytes * to.pitch, to.rows, to_cols, wanted.first, wanted.stride,
+               ratio(from_cols, wanted.cols), ratio(from.rows, wanted.rows), scale);
 }
 
 void OclBoxC2(OclEnv& env, const OclMem& to, const OclMem& from, float scale) {

@@ -28,8 +28,15 @@ void OclAreaResizeTables(OclEnv& env, const OclMem& from, const OclMem& to, OclM
                          OclMem& shares);
 void OclResizeAREA(OclEnv& env, const OclMem& from, const OclMem& to, const AreaTables& tables);
 
-// Bilinear, and the vectors multiplied by `scale`.
-void OclResizeRescale_32fc2(OclEnv& env, const OclMem& from, const OclMem& to, float scale);
+// Every `stride`th point from `first` on, in both directions, of a field of this size.
+struct FieldPoints {
+    int cols, rows;
+    int first = 0;
+    int stride = 1;
+};
+
+// Bilinear, and the vectors multiplied by `scale`. Only the points wanted are found, and lie side by side in `to`.
+void OclResizeRescale_32fc2(OclEnv& env, const OclMem& from, const OclMem& to, FieldPoints wanted, float scale);
 
 // Twice as large, bilinear, then the mean of 5 x 5 vectors, and the vectors multiplied by `scale`.
 void OclBoxC2(OclEnv& env, const OclMem& to, const OclMem& from, float scale);

@@ -60,8 +60,8 @@ struct Images {
     std::array<OclMem, kMaxLevels> areaOfs, areaMap, areaAlpha;
     OclMem smallNext; // becomes the finest level of pyrCur
     std::array<OclMem, 5> tensorAux;
-    OclMem patchFlow;
-    OclMem patchCost; // after the search: how far each patch can be trusted, 0 to 1
+    OclMem patchStart, patchFlow; // of one level at a time
+    OclMem patchCost;             // after the search: how far each patch can be trusted, 0 to 1
 };
 
 struct OclMfState : Images {

@@ -84,8 +84,15 @@ TEST_F(ImageOps, AgreeOnVectorFields) {
     cv::Mat large;
     cv::resize(field, large, {103, 74}, 0, 0, cv::INTER_LINEAR);
     const OclMem found = like(large);
-    OclResizeRescale_32fc2(*env, source, found, 2);
+    OclResizeRescale_32fc2(*env, source, found, {large.cols, large.rows}, 2);
     EXPECT_LT(difference(found, large * 2), 1e-3);
+
+    cv::Mat points(17, 25, CV_32FC2);
+    for (int y = 0; y < points.rows; ++y)
+        for (int x = 0; x < points.cols; ++x) points.at<cv::Vec2f>(y, x) = large.at<cv::Vec2f>(4 * y + 3, 4 * x + 3);
+    const OclMem found_points = like(points);
+    OclResizeRescale_32fc2(*env, source, found_points, {large.cols, large.rows, 3, 4}, 1);
+    EXPECT_LT(difference(found_points, points), 1e-3);
 
     cv::Mat smooth;
     cv::resize(field, smooth, {}, 2, 2, cv::INTER_LINEAR);

@@ -20,7 +20,7 @@ using namespace nyxe;
 // Types with how often each follows the other: "short* 3 int" is three pointers and an int.
 const std::map<std::string, std::string> kArguments = {
     {"Knl_lenshade", "float* int float* int 3 float"},
-    {"Knl_Luminary", "short* int float* int short* int float 6 int float"},
+    {"Knl_Luminary", "short* int float* int short* int float 6 int 2 float"},
     {"Knl_Luminary0", "short* int short* int 3 float 6"},
     {"Knl_Luminary1", "short* int float* int short* int float 7"},
     {"Knl_CalGrayImg", "ushort* int 3 uchar* int 3 float 6"},
@@ -44,7 +44,7 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_MedianFilter2_1", "short* 5 int 3"},
     {"Knl_BGR2YUV", "short* 3 int short* int"},
     {"Knl_BGR2YUV2", "short* 3 int short* int"},
-    {"Knl_PPG_Merge", "short* 2 int 4"},
+    {"Knl_PPG_Merge", "short* 2 int 5"},
     {"Knl_PPG_InterG", "short* 3 int 5"},
     {"Knl_PPG_InterB0", "short* 3 int 5"},
     {"Knl_PPG_InterB1", "short* 3 int 5"},
@@ -60,7 +60,7 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_SetZero", "float* int 2"},
     {"Knl_CopyMakeBorder", "uchar* int 3 uchar* int 4"},
     {"Knl_spatialGradient", "uchar* int 3 short* int short* int"},
-    {"Knl_ResizeLN", "uchar* int 4 uchar* int 4 float 3"},
+    {"Knl_ResizeLN", "uchar* int 3 uchar* int 5 float 3"},
     {"Knl_BoxC2", "float* int 3 float* int 3 float"},
     {"Knl_precomputeStructureTensor_hor", "short* 2 int 4 float* 5 int 4"},
     {"Knl_precomputeStructureTensor_ver", "float* 5 int 4 float* 5 int 4"},

@@ -11,14 +11,21 @@
 short8 twice(short4 v) { return (short8)(v.x, v.x, v.y, v.y, v.z, v.z, v.w, v.w); }
 
 // Green at the frame's border, which the next kernel doesn't reach: at every position of a cell the cell's own sample.
-// Eight columns of two rows a work item.
-kernel void Knl_PPG_Merge(global const short* pSrc, global short* pGval0, int width, int src_pitch, int row_pitch,
-                          int pat) {
-    const int cell_row = get_global_id(1);
-    const int last_cell_row = get_global_size(1) - 1;
-    const int x = min((int)get_global_id(0) * 8, width - 8);
+// Eight columns of two rows a work item: first those of the two upper and the two lower rows of cells, then one at the
+// left and two at the right end of every other row.
+kernel void Knl_PPG_Merge(global const short* pSrc, global short* pGval0, int width, int height, int src_pitch,
+                          int row_pitch, int pat) {
+    const int across = (width + 7) / 8;
+    const int beside = (int)get_global_id(0) - 4 * across;
+    int cell_row = get_global_id(0) / across;
+    if (cell_row >= 2) cell_row += height / 2 - 4;
+    int group = get_global_id(0) % across;
+    if (beside >= 0) {
+        cell_row = 2 + beside / 3;
+        group = (beside % 3 + across - 2) % across;
+    }
+    const int x = min(group * 8, width - 8);
     const int y = cell_row * 2;
-    if (x >= 8 && x < width - 16 && cell_row >= 2 && cell_row <= last_cell_row - 2) return;
 
     const short8 even = vload8(0, pSrc + y * src_pitch + x);
     const short8 odd = vload8(0, pSrc + (y + 1) * src_pitch + x);

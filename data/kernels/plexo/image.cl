@@ -81,23 +81,24 @@ kernel void Knl_ResizeAREA(global const uchar* src, int src_step, int src_offset
     dst[dst_offset + y * dst_step + x] = fmin(sum, 255.0f) + 0.5f;
 }
 
-// Bilinear, for fields of two floats; steps and offsets are in bytes.
-kernel void Knl_ResizeLN(global const uchar* srcptr, int src_step, int src_offset, int src_rows, int src_cols,
-                         global uchar* dstptr, int dst_step, int dst_offset, int dst_rows, int dst_cols, float ifx,
-                         float ify, float scale) {
+// Bilinear, for fields of two floats; steps are in bytes. Writes every `stride`th point from `first` on, in both
+// directions, of a field to which the source has the ratio (ifx, ify).
+kernel void Knl_ResizeLN(global const uchar* srcptr, int src_step, int src_rows, int src_cols, global uchar* dstptr,
+                         int dst_step, int dst_rows, int dst_cols, int first, int stride, float ifx, float ify,
+                         float scale) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
     if (x >= dst_cols || y >= dst_rows) return;
 
-    const float from_x = clamp((x + 0.5f) * ifx - 0.5f, 0.0f, src_cols - 1.0f);
-    const float from_y = clamp((y + 0.5f) * ify - 0.5f, 0.0f, src_rows - 1.0f);
+    const float from_x = clamp((x * stride + first + 0.5f) * ifx - 0.5f, 0.0f, src_cols - 1.0f);
+    const float from_y = clamp((y * stride + first + 0.5f) * ify - 0.5f, 0.0f, src_rows - 1.0f);
     const int left = from_x, top = from_y;
     const int right = min(left + 1, src_cols - 1), bottom = min(top + 1, src_rows - 1);
-    global const float2* above = (global const float2*)(srcptr + src_offset + top * src_step);
-    global const float2* below = (global const float2*)(srcptr + src_offset + bottom * src_step);
+    global const float2* above = (global const float2*)(srcptr + top * src_step);
+    global const float2* below = (global const float2*)(srcptr + bottom * src_step);
     const float2 upper = mix(above[left], above[right], from_x - left);
     const float2 lower = mix(below[left], below[right], from_x - left);
-    ((global float2*)(dstptr + dst_offset + y * dst_step))[x] = mix(upper, lower, from_y - top) * scale;
+    ((global float2*)(dstptr + y * dst_step))[x] = mix(upper, lower, from_y - top) * scale;
 }
 
 // Eight points of a row of a field of two floats from `x` on, its outermost points repeated.

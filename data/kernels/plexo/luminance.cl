@@ -80,17 +80,19 @@ void luminance(global short* cells, int src_step, int count, float16 gain, globa
     }
 }
 
-// Four cells a work item.
+// Four cells of four rows a work item.
 kernel void Knl_Luminary(global short* restrict src, int src_step, global const float* restrict lscbuf, int lsc_step,
                          global short* restrict pDst, int dst_step, float dwb0, float dwb1, float dwb2, float dwb3,
-                         float dmul, float dark, int cols, float xmul) {
+                         float dmul, float dark, int cols, int rows, float xmul) {
     const int x = get_global_id(0) * 4;
-    const int y = get_global_id(1);
     const float4 balance = (float4)(dwb0, dwb1, dwb2, dwb3) * (1.0f / 1024.0f);
-    global const float* row = lscbuf + y * lsc_step;
-    const float16 gain =
-        lens_gains(row, min(x + (int4)(0, 1, 2, 3), cols - 1), xmul) * (float16)(balance, balance, balance, balance);
-    luminance(src + 2 * (y * src_step + x), src_step, cols - x, gain, pDst + y * dst_step + x, dmul, dark);
+    const int4 cells = min(x + (int4)(0, 1, 2, 3), cols - 1);
+    const int first = get_global_id(1) * 4;
+    for (int y = first; y < min(first + 4, rows); ++y) {
+        const float16 gain =
+            lens_gains(lscbuf + y * lsc_step, cells, xmul) * (float16)(balance, balance, balance, balance);
+        luminance(src + 2 * (y * src_step + x), src_step, cols - x, gain, pDst + y * dst_step + x, dmul, dark);
+    }
 }
 
 // Without a lens-shading map.

@@ -19,11 +19,11 @@
 ROW_SUM(row_sum_short, short)
 ROW_SUM(row_sum_int, int)
 
-// Completes the 7 x 7 mean from row sums.
-float4 window_mean(global const int* sums, int pitch, int x, int y, int rows) {
-    int4 sum = 0;
-    for (int k = y - 3; k <= y + 3; ++k) sum += vload4(0, sums + clamp(k, 0, rows - 1) * pitch + x);
-    return convert_float4(sum) * (1.0f / 49.0f);
+// Completes the 7 x 7 mean from row sums, for eight columns.
+float8 window_mean(global const int* sums, int pitch, int x, int y, int rows) {
+    int8 sum = 0;
+    for (int k = y - 3; k <= y + 3; ++k) sum += vload8(0, sums + clamp(k, 0, rows - 1) * pitch + x);
+    return convert_float8(sum) * (1.0f / 49.0f);
 }
 
 kernel void Knl_Box0_7x7_step1(global const short* pSrc, int src_step, global int* pDst, int dst_step, int cols,
@@ -36,10 +36,10 @@ kernel void Knl_Box0_7x7_step1(global const short* pSrc, int src_step, global in
 // The variance that noise alone gives to the reference luminance, from its local mean.
 kernel void Knl_Box0_7x7_step2(global const int* src, int src_step, global float* pDst, int dst_step, int cols,
                                int rows, float rawA, float rawB) {
-    const int x = get_global_id(0) * 4;
+    const int x = get_global_id(0) * 8;
     const int y = get_global_id(1);
     if (x >= cols || y >= rows) return;
-    vstore4(rawA * window_mean(src, src_step, x, y, rows) + rawB, 0, pDst + y * dst_step + x);
+    vstore8(rawA * window_mean(src, src_step, x, y, rows) + rawB, 0, pDst + y * dst_step + x);
 }
 
 // The squared difference between the reference luminance and the frame's at the place where the flow found it.
@@ -130,14 +130,18 @@ float between_patches(global const float* values, int ws, int hs, int stride, in
 kernel void Knl_Box_7x7_step2(global const int* src, global const float* ref, int src_step, global short* pDst,
                               int dst_step, int cols, int rows, global const float* trust, int ws, int hs, int stride,
                               int first) {
-    const int x = get_global_id(0) * 4;
+    const int x = get_global_id(0) * 8;
     const int y = get_global_id(1);
     if (x >= cols || y >= rows) return;
-    const float4 noise = vload4(0, ref + y * src_step + x);
-    const float4 excess = window_mean(src, src_step, x, y, rows) / (2.5f * noise); // 1: counts half
-    const float4 square = excess * excess;
-    const float most = ws > 0 ? 1024.0f * between_patches(trust, ws, hs, stride, first, x + 2, y) : 1024.0f;
-    vstore4(convert_short4(most / (1.0f + square * square) + 0.5f), 0, pDst + y * dst_step + x);
+    const float8 noise = vload8(0, ref + y * src_step + x);
+    const float8 excess = window_mean(src, src_step, x, y, rows) / (2.5f * noise); // 1: counts half
+    const float8 square = excess * excess;
+    float4 left = 1024.0f, right = 1024.0f; // at most
+    if (ws > 0) {
+        left *= between_patches(trust, ws, hs, stride, first, x + 2, y);
+        right *= between_patches(trust, ws, hs, stride, first, x + 6, y);
+    }
+    vstore8(convert_short8((float8)(left, right) / (1.0f + square * square) + 0.5f), 0, pDst + y * dst_step + x);
 }
 
 // Starts the mean with the reference.
@@ -157,16 +161,17 @@ float8 place_row(global const short* yuv, float part_x) {
     return here + (next - here) * part_x;
 }
 
-// Two cells beside each other, six values of each.
+// Two cells beside each other, six values of each. The last four are of no use, as everywhere here.
 float16 both(float8 left, float8 right) {
-    return (float16)(left.lo, left.s45, right.lo, right.s45, 0.0f, 0.0f, 0.0f, 0.0f);
+    return (float16)(left.s0, left.s1, left.s2, left.s3, left.s4, left.s5, right.s0, right.s1, right.s2, right.s3,
+                     right.s4, right.s5, right.s4, right.s5, right.s6, right.s7);
 }
 
 void add_row(global const short* reference, global ushort* mean, float16 frame, float16 share, int count) {
     const float part = 1.0f / count;
-    const float16 own = convert_float16((short16)(vload8(0, reference), vload4(2, reference), 0, 0, 0, 0));
+    const float16 own = convert_float16((short16)(vload8(0, reference), vload4(2, reference), vload4(2, reference)));
     float16 before = own * STEPS + ZERO;
-    if (count > 2) before = convert_float16((ushort16)(vload8(0, mean), vload4(2, mean), 0, 0, 0, 0));
+    if (count > 2) before = convert_float16((ushort16)(vload8(0, mean), vload4(2, mean), vload4(2, mean)));
     const float16 level = before * (1.0f - part) + own * (STEPS * part) + (frame - own) * (STEPS * part * share);
     const ushort16 after = convert_ushort16(level + (ZERO * part + 0.5f));
     vstore8(after.lo, 0, mean);
