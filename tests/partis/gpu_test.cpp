@@ -68,5 +68,15 @@ TEST_F(GpuNet, GivesWayToTheProcessorWheneverTheGpuFails) {
     opencl_probe::fail_call(0);
 }
 
+TEST_F(GpuNet, RefusesPartsOfAnotherNetwork) {
+    description.gpuModel = {};
+    for (std::span<const std::uint8_t>* part : {&description.model, &description.weights}) {
+        const std::span<const std::uint8_t> whole = *part;
+        *part = whole.first(whole.size() - 1);
+        EXPECT_EQ(PARTIS_Net(description, nullptr).Load(), KEL_NYXE_ERR_INVALID_PARAM);
+        *part = whole;
+    }
+}
+
 } // namespace
 } // namespace nyxe::partis

@@ -199,10 +199,10 @@ TEST(Scores, SoftmaxOfTwoMoreAndTheWinner) {
     EXPECT_EQ(probability_to_byte(1.01f), 255); // a little too sure is still a person
     EXPECT_EQ(score_to_byte(0), 127);
 
-    std::vector<float> three = {1, 2, 1, 2, 1, 0};
+    std::vector<float> three = {200, 2, 200, 2, 200, 0}; // whose powers no float holds
     PARTIS_SoftmaxClasses(three.data(), 2, 3);
     for (const int i : {0, 2, 4}) EXPECT_FLOAT_EQ(three[static_cast<std::size_t>(i)], 1 / 3.0f);
-    three = {1, 2, 1, 2, 0, 0};
+    three = {200, 2, 200, 2, 199, 0};
     PARTIS_SoftmaxWinner(three.data(), 2, 3);
     EXPECT_FLOAT_EQ(three[0], 1 / (2 + std::exp(-1.0f)));
     EXPECT_EQ(three[2], 0); // of equals the first

@@ -159,9 +159,17 @@ TEST_F(WorkModes, DoWithoutAGpuThatDoesNotStart) {
     opencl_probe::fail_call(0);
     ASSERT_EQ(Denoiser(parameters(0, kSmall)).code, KEL_NYXE_OK);
     const int calls = opencl_probe::calls();
-    for (int call = 1; call <= calls; call += calls / 11 + 1) {
+    const Frame noisy = dark_frame(kSmall);
+    Frame expected = noisy;
+    ASSERT_EQ(Denoiser(parameters(2, kSmall)).run(expected), KEL_NYXE_OK);
+    for (int call = 1; call <= calls; call += calls / 5 + 1) {
         opencl_probe::fail_call(call);
-        EXPECT_EQ(Denoiser(parameters(0, kSmall)).code, KEL_NYXE_OK) << call;
+        Denoiser denoiser(parameters(0, kSmall));
+        opencl_probe::fail_call(0);
+        ASSERT_EQ(denoiser.code, KEL_NYXE_OK) << call;
+        Frame frame = noisy;
+        EXPECT_EQ(denoiser.run(frame), KEL_NYXE_OK) << call;
+        EXPECT_LT(farthest(frame, expected), 0.002) << call;
     }
 }
 
