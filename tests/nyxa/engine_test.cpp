@@ -6,6 +6,7 @@
 
 #include "base/bayer.h"
 #include "base/mat.h"
+#include "base/result.h"
 #include "ostrel/ostrel_test.h"
 #include "simulator/measure.h"
 
@@ -22,6 +23,16 @@ sim::Scene flat_scene(int width, int height, float light) {
     for (cv::Mat& plane : scene.light)
         plane = cv::Mat(height + 2 * sim::Scene::kMargin, width + 2 * sim::Scene::kMargin, CV_32FC1, cv::Scalar(light));
     return scene;
+}
+
+void use_denoiser(DSKMG_Param& param) {
+    param.ai_workmode = 1;
+    param.ai_model_index = 11;
+    param.use_hta = 2;
+}
+
+bool has_stage(const RunRecord& record, std::string_view name) {
+    return std::ranges::any_of(record.stages, [&](const StageTime& time) { return time.stage == name; });
 }
 
 } // namespace
@@ -49,9 +60,9 @@ TEST(Engine, TheFallbackOfAFlatFieldIsEvenAndNeutral) {
 TEST(Engine, AllMergesGiveOneBrightness) {
     sim::CaptureSettings settings;
     settings.exposures.assign(KEL_NYXE_MAX_FRAMES, {0, 2}); // half of the light is left to the digital gain
-    const sim::Scene scene = flat_scene(640, 528, 0.2f);
+    const sim::SimulatedCapture simulated = sim::simulate(flat_scene(640, 528, 0.2f), settings);
     for (const MergeMode merge : {MergeMode::kVanto, MergeMode::kMfImpl, MergeMode::kLumfa}) {
-        sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        tools::Capture capture = simulated;
         EngineShot shot(capture);
         ASSERT_EQ(shot.merge_alone(merge), KEL_NYXE_OK);
         const double expected = 0.2 * 1023 * (1 / 1.9 + 2 + 1 / 1.6) / 4;
@@ -130,16 +141,20 @@ TEST(Engine, DenoisesTheDarkerExposureOnlyWhereItShows) {
     for (const bool lamps : {false, true}) {
         sim::SimulatedCapture capture = sim::simulate(lamps ? sim::street_scene(640, 528) : sim::dusk_scene(640, 528));
         EngineShot shot(capture);
-        shot.param.ai_workmode = 1;
-        shot.param.ai_model_index = 11;
-        shot.param.use_hta = 2;
+        use_denoiser(shot.param);
         ASSERT_EQ(shot.run() % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
-        const auto& stages = shot.record.stages;
-        const bool denoised = std::any_of(stages.begin(), stages.end(), [](const StageTime& time) {
-            return std::string_view(time.stage) == "denoise darker";
-        });
-        EXPECT_EQ(denoised, lamps);
+        EXPECT_EQ(has_stage(shot.record, "denoise darker"), lamps);
     }
+}
+
+// Nothing else takes its noise away.
+TEST(Engine, DenoisesTheSingleFrameThatAFailedMergeLeaves) {
+    sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528));
+    EngineShot shot(capture);
+    use_denoiser(shot.param);
+    EXPECT_EQ(shot.run(MergeMode::kPlexo), kUnavailable);
+    EXPECT_EQ(shot.record.ending, Ending::kFallback);
+    EXPECT_TRUE(has_stage(shot.record, "denoise"));
 }
 
 // In the last camera state the caller names the frame that the picture shall show.
@@ -172,9 +187,7 @@ TEST(Engine, CancelledAtEveryPoint) {
     Engine* engine = nullptr;
     tools::Capture capture = original;
     EngineShot first(capture);
-    first.param.ai_workmode = 1;
-    first.param.ai_model_index = 11;
-    first.param.use_hta = 2;
+    use_denoiser(first.param);
     ASSERT_EQ(Duskmerge_Init(nullptr, engine, first.param), KEL_NYXE_OK);
     const long engine_blocks = platform::live_memory_blocks();
     int result = KEL_NYXE_ERR_CANCELLED;
