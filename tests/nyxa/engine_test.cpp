@@ -44,6 +44,9 @@ TEST(Engine, TheFallbackOfAFlatFieldIsEvenAndNeutral) {
     settings.noise = 0;
     settings.depth = 12;
     for (settings.bayer = 0; settings.bayer < 4; ++settings.bayer) {
+        // A camera that has darkened the frames wants them brightened again; what is beyond white stays white.
+        settings.adrc_gain = settings.bayer % 2 == 0 ? 1 : 4;
+        const float expected = std::min(0.3f * settings.adrc_gain, 1.0f);
         sim::SimulatedCapture capture = sim::simulate(flat_scene(640, 528, 0.3f), settings);
         EngineShot shot(capture);
         EXPECT_EQ(shot.run(), KEL_NYXE_ERR_INVALID_PARAM);
@@ -52,7 +55,7 @@ TEST(Engine, TheFallbackOfAFlatFieldIsEvenAndNeutral) {
         for (int y = 0; y < 528; ++y)
             for (int x = 0; x < 640; ++x) {
                 const float level = shot.output.at<std::uint16_t>(y, x) * gains[y % 2 * 2 + x % 2] / 4095;
-                ASSERT_NEAR(level, 0.3f, 0.3f * 0.02f) << settings.bayer << " at " << x << ", " << y;
+                ASSERT_NEAR(level, expected, expected * 0.02f) << settings.bayer << " at " << x << ", " << y;
             }
     }
 }

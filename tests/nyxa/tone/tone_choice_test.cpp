@@ -28,5 +28,18 @@ TEST(ToneChoice, LiftsAFaceInTheShade) {
     EXPECT_EQ(choose_tone(light, tuning).face_gamma, tuning.face_gamma);
 }
 
+// There is nothing to lift in it but noise.
+TEST(ToneChoice, ABlackSceneIsNotLifted) {
+    SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(5))};
+    const auto offset = [&](float total_gain, std::uint32_t lux_index) {
+        light.total_gain = total_gain;
+        light.lux_index = lux_index;
+        return choose_tone(light, {}).hdr_bit_offset;
+    };
+    EXPECT_GT(offset(160, 500), 0.4f);
+    EXPECT_NEAR(offset(160, 520), 0, 1e-6);
+    EXPECT_NEAR(offset(400, 500), 0, 1e-6);
+}
+
 } // namespace
 } // namespace nyxe

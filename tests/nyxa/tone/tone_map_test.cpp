@@ -36,6 +36,16 @@ TEST(ToneMap, WhiteReachesWhiteAndNothingElseDoes) {
     }
 }
 
+// The gain is that of the whole cell, and one colour can be much brighter.
+TEST(ToneMap, ColoursStopAtWhite) {
+    cv::Mat red(16, 64, CV_32SC1, cv::Scalar(kWhite / 100));
+    for (int y = 0; y < red.rows; y += 2)
+        for (int x = 0; x < red.cols; x += 2) red.at<int>(y, x) = kWhite * 3 / 4;
+    const cv::Mat output = mapped(red, map_with(3));
+    EXPECT_EQ(output.at<std::uint16_t>(8, 32), 16383);
+    EXPECT_LT(output.at<std::uint16_t>(8, 33), 2000);
+}
+
 // An edge through the middle of the Bayer cells must not leave bright samples brighter, and dark ones darker, than
 // their own side.
 TEST(ToneMap, KeepsEdgesFreeOfDots) {
