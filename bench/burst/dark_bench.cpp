@@ -78,11 +78,11 @@ std::string found_motion(const sim::SimulatedCapture& capture) {
         burst::normalise(frame.view(), view_of<const std::uint16_t>(gains),
                          {14, {black, black, black, black}, {1, 1, 1, 1}, 6}, view_of<std::int16_t>(luminance.back()));
     }
-    const burst::GlobalMotion camera(luminance[0]);
+    const auto camera = burst::camera_motion(luminance);
     int found = 0;
     double worst = 0;
     for (int i = 1; i < static_cast<int>(frames.size()); ++i) {
-        const auto map = camera.to(luminance[static_cast<std::size_t>(i)]);
+        const auto& map = camera[static_cast<std::size_t>(i) - 1];
         if (!map) continue;
         ++found;
         const cv::Matx33d to_frame(2, 0, 0.5, 0, 2, 0.5, 0, 0, 1);

@@ -7,6 +7,8 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/mat.h"
+#include "base/parallel.h"
+#include "registration/registration.h"
 
 namespace nyxe::burst {
 
@@ -25,16 +27,6 @@ cv::Mat thumbnail(const cv::Mat& luminance) {
     const int times = reduction(luminance.size());
     if (times > 1) cv::resize(gray, gray, luminance.size() / times, 0, 0, cv::INTER_AREA);
     return gray;
-}
-
-// The same map for images that are so many times larger.
-Homography enlarged(const Homography& map, int times) {
-    const double middle = 0.5 * (times - 1); // of the pixels that became the first one
-    const cv::Matx33d larger(times, 0, middle, 0, times, middle, 0, 0, 1);
-    const cv::Matx33d m = larger * cv::Matx33d(map.data()) * larger.inv();
-    Homography result;
-    std::copy_n(m.val, 9, result.begin());
-    return result;
 }
 
 } // namespace
@@ -66,12 +58,17 @@ Offset patch_motion(const Homography& map, int x, int y) {
             static_cast<int>(std::lrint((map[3] * cx + map[4] * cy + map[5]) / w - cy))};
 }
 
-GlobalMotion::GlobalMotion(const cv::Mat& luminance) : registration_(thumbnail(luminance)) {}
-
-std::optional<Homography> GlobalMotion::to(const cv::Mat& luminance) const {
-    const std::optional<Homography> map = registration_.find(thumbnail(luminance));
-    if (!map) return std::nullopt;
-    return enlarged(*map, reduction(luminance.size()));
+std::vector<std::optional<Homography>> camera_motion(const std::vector<cv::Mat>& luminance) {
+    std::vector<cv::Mat> small(luminance.size());
+    parallel_each(static_cast<int>(small.size()), [&](int i) {
+        const auto image = static_cast<std::size_t>(i);
+        small[image] = thumbnail(luminance[image]);
+    });
+    BurstRegistration registration(small[0]);
+    std::vector<std::optional<Homography>> motion = registration.find({small.begin() + 1, small.end()});
+    for (std::optional<Homography>& map : motion)
+        if (map) map = registration::enlarged(*map, reduction(luminance[0].size()));
+    return motion;
 }
 
 } // namespace nyxe::burst

@@ -3,26 +3,18 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include <opencv2/core.hpp>
 
 #include "base/homography.h"
 #include "burst/patch_grid.h"
-#include "registration/registration.h"
 
 namespace nyxe::burst {
 
-class GlobalMotion {
-public:
-    // `luminance` is that of the reference, as for the search of patches.
-    explicit GlobalMotion(const cv::Mat& luminance);
-
-    // The map from the reference's luminance image to that of the frame, or nothing when noise could look like that.
-    std::optional<Homography> to(const cv::Mat& luminance) const;
-
-private:
-    Registration registration_;
-};
+// The maps from the first luminance image to each of the others, or nothing for those in which noise could look like
+// that. The images are those in which patches are searched.
+std::vector<std::optional<Homography>> camera_motion(const std::vector<cv::Mat>& luminance);
 
 // Luminance as the eye sees it, 8-bit.
 cv::Mat display_gray(const cv::Mat& luminance);

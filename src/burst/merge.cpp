@@ -16,16 +16,18 @@ std::vector<Candidate> match_frames(const std::vector<Frame>& frames, int tile_s
     const std::vector<TileLevel> levels = tile_levels(reference.cols, reference.rows, tile_size);
     const std::vector<cv::Mat> pyramid = luminance_pyramid(reference, levels.size());
     const cv::Size tiles(levels[0].cols(), levels[0].rows());
-    const GlobalMotion camera(reference);
+    std::vector<cv::Mat> luminance;
+    for (const Frame& frame : frames) luminance.push_back(frame.luminance);
+    const std::vector<std::optional<Homography>> camera = camera_motion(luminance);
     std::vector<Candidate> candidates(frames.size() - 1);
     parallel_each(static_cast<int>(candidates.size()), [&](int i) {
         const Frame& frame = frames[static_cast<std::size_t>(i) + 1];
         const MotionField coarse = search_tiles(levels, pyramid, luminance_pyramid(frame.luminance, levels.size()));
-        Candidate& candidate = candidates[static_cast<std::size_t>(i)];
+        const auto index = static_cast<std::size_t>(i);
+        Candidate& candidate = candidates[index];
         candidate.luminance = frame.luminance;
         candidate.samples = frame.samples;
-        candidate.motion =
-            search_patches(coarse, levels[0].tile, tiles, reference, frame.luminance, camera.to(frame.luminance));
+        candidate.motion = search_patches(coarse, levels[0].tile, tiles, reference, frame.luminance, camera[index]);
     });
     return candidates;
 }

@@ -1,5 +1,6 @@
 #include "registration/camera_motion.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace nyxe::registration {
@@ -29,14 +30,25 @@ Homography UnitPlane::to_pixels(const Motion& m) const {
     return result;
 }
 
+std::array<cv::Point2d, 4> UnitPlane::corners() const {
+    const cv::Point2d last = from_pixels(cv::Point2d(size_.width - 1, size_.height - 1));
+    return {-last, {last.x, -last.y}, {-last.x, last.y}, last};
+}
+
 double UnitPlane::distance(const Motion& a, const Motion& b) const {
     double furthest = 0;
-    for (const cv::Point corner : {cv::Point(0, 0), cv::Point(size_.width - 1, 0), cv::Point(0, size_.height - 1),
-                                   cv::Point(size_.width - 1, size_.height - 1)}) {
-        const cv::Point2d p = from_pixels(cv::Point2d(corner));
-        furthest = std::max(furthest, unit_ * cv::norm(move_point(a, p) - move_point(b, p)));
-    }
+    for (const cv::Point2d& corner : corners())
+        furthest = std::max(furthest, unit_ * cv::norm(move_point(a, corner) - move_point(b, corner)));
     return furthest;
+}
+
+Homography enlarged(const Homography& map, double times) {
+    const double middle = 0.5 * (times - 1); // of the pixels that became the first one
+    const cv::Matx33d larger(times, 0, middle, 0, times, middle, 0, 0, 1);
+    const cv::Matx33d m = larger * cv::Matx33d(map.data()) * larger.inv();
+    Homography result;
+    std::copy_n(m.val, 9, result.begin());
+    return result;
 }
 
 Motion turned_camera(cv::Point2d shift, double roll) {
@@ -82,5 +94,17 @@ void MotionEquations::add(const Motion& factors, double value, double weight) {
 }
 
 Motion MotionEquations::solve() const { return left_.solve(right_, cv::DECOMP_CHOLESKY); }
+
+double MotionEquations::error(const Motion& motion, const UnitPlane& plane) const {
+    const cv::Matx<double, 8, 8> covariance = left_.inv(cv::DECOMP_CHOLESKY);
+    double variance = 0;
+    for (const cv::Point2d& p : plane.corners()) {
+        const cv::Point2d to = move_point(motion, p);
+        for (const Motion& factors : {Motion(p.x, p.y, 1, 0, 0, 0, p.x * to.x, p.y * to.x),
+                                      Motion(0, 0, 0, p.x, p.y, 1, p.x * to.y, p.y * to.y)})
+            variance += factors.dot(covariance * factors) / 4;
+    }
+    return plane.unit() * std::sqrt(variance);
+}
 
 } // namespace nyxe::registration

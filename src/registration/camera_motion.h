@@ -32,6 +32,7 @@ public:
     Motion from_pixels(const Homography& homography) const;
     Homography to_pixels(const Motion& motion) const;
 
+    std::array<cv::Point2d, 4> corners() const; // of the image, in units
     // How far apart two motions take a corner of the image at most, in pixels.
     double distance(const Motion& a, const Motion& b) const;
 
@@ -51,6 +52,9 @@ Motion turned_camera(cv::Point2d shift, double roll = 0);
 // The same for a camera that does about this.
 Motion turned_camera(const Motion& about);
 
+// The same map between images that are so many times larger.
+Homography enlarged(const Homography& map, double times);
+
 // How far the picture may depart from what is expected.
 enum class Freedom {
     kRigid, // it shifts and rolls, and tilts as the camera turns
@@ -69,6 +73,9 @@ public:
     void add(const Motion& factors, double value, double weight = 1);
 
     Motion solve() const;
+
+    // How far that motion typically takes a corner of the plane astray.
+    double error(const Motion& motion, const UnitPlane& plane) const;
 
 private:
     cv::Matx<double, 8, 8> left_ = cv::Matx<double, 8, 8>::zeros();

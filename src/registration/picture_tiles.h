@@ -61,8 +61,8 @@ class PictureTiles {
 public:
     explicit PictureTiles(NoisePyramid reference);
 
+    const NoisePyramid& pictures() const { return reference_; }
     int levels() const { return static_cast<int>(reference_.size()); }
-    const cv::Mat& coarsest() const { return reference_.back(); }
     const UnitPlane& plane() const { return plane_; }
     cv::Size grid(int level) const;
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/median.h"
+#include "base/parallel.h"
 #include "registration/ransac.h"
 #include "registration/track.h"
 
@@ -51,15 +52,43 @@ NoisePyramid pyramid_of(const cv::Mat& gray, double noise) {
 } // namespace
 
 Registration::Registration(const cv::Mat& reference)
-    : reference_(reference), noise_(noise_of(reference)), tiles_(pyramid_of(reference, noise_)) {}
+    : reference_(reference), noise_(noise_of(reference)), tiles_(pyramid_of(reference, noise_)),
+      shifts_(tiles_.pictures()) {}
 
-std::optional<Homography> Registration::find(const cv::Mat& image) const {
+std::optional<PlacedFrame> Registration::place(const cv::Mat& image) const {
     const NoisePyramid frame = pyramid_of(image, noise_);
-    std::optional<Homography> start = tiles_.search(frame);
+    std::optional<Homography> start = shifts_.find(frame);
     // What does not stand out in the picture as a whole may still have corners.
     if (!start) start = ransac_homography(track_frame(track_features(reference_), image), image.size());
     if (!start) return std::nullopt;
-    return tiles_.refine(frame, *start);
+    const auto found = tiles_.refine(frame, *start);
+    if (!found) return std::nullopt;
+    return PlacedFrame(frame, *found);
+}
+
+std::optional<Homography> Registration::find(const cv::Mat& image) const {
+    const std::optional<PlacedFrame> placed = place(image);
+    if (!placed) return std::nullopt;
+    return placed->camera({});
+}
+
+std::vector<std::optional<Homography>> BurstRegistration::find(const std::vector<cv::Mat>& images) {
+    const std::size_t known = found_.size();
+    found_.resize(known + images.size());
+    std::vector<std::optional<Homography>> result(images.size());
+    const auto each_image = [&](auto&& body) {
+        parallel_each(static_cast<int>(images.size()), [&](int i) { body(static_cast<std::size_t>(i)); });
+    };
+    each_image([&](std::size_t i) {
+        const std::optional<PlacedFrame> placed = registration_.place(images[i]);
+        if (!placed) return;
+        found_[known + i] = *placed;
+        result[i] = placed->camera({});
+    });
+    each_image([&](std::size_t i) {
+        if (result[i]) result[i] = found_[known + i].camera(found_);
+    });
+    return result;
 }
 
 } // namespace nyxe

@@ -2,10 +2,12 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include <opencv2/core.hpp>
 
-#include "registration/tile_registration.h"
+#include "registration/placed_frame.h"
+#include "registration/shift_search.h"
 
 namespace nyxe {
 
@@ -20,9 +22,26 @@ public:
     std::optional<Homography> find(const cv::Mat& image) const;
 
 private:
+    friend class BurstRegistration;
+    std::optional<registration::PlacedFrame> place(const cv::Mat& image) const;
+
     cv::Mat reference_;
     double noise_; // of the gray levels
     registration::TileRegistration tiles_;
+    registration::ShiftSearch shifts_;
+};
+
+// The same for images that show the scene with the reference's noise: in the dark, each helps to find the others.
+class BurstRegistration {
+public:
+    explicit BurstRegistration(const cv::Mat& reference) : registration_(reference) {}
+
+    // Those of earlier calls help too.
+    std::vector<std::optional<Homography>> find(const std::vector<cv::Mat>& images);
+
+private:
+    Registration registration_;
+    std::vector<registration::PlacedFrame> found_;
 };
 
 } // namespace nyxe

@@ -42,24 +42,25 @@ cv::Mat ShiftSearch::spectrum(const cv::Mat& picture) const {
     return result;
 }
 
-ShiftSearch::ShiftSearch(const cv::Mat& reference)
-    : plane_(reference.size()), from_x_(reference.size(), CV_32FC1), from_y_(reference.size(), CV_32FC1) {
-    for (int y = 0; y < reference.rows; ++y)
-        for (int x = 0; x < reference.cols; ++x) {
+ShiftSearch::ShiftSearch(const NoisePyramid& reference)
+    : full_(reference[0].size()), plane_(reference.back().size()), from_x_(reference.back().size(), CV_32FC1),
+      from_y_(from_x_.size(), CV_32FC1) {
+    for (int y = 0; y < from_x_.rows; ++y)
+        for (int x = 0; x < from_x_.cols; ++x) {
             const cv::Point2d on_sphere = plane_.from_pixels(cv::Point2d(x, y)) / kFocalLength;
             const double further = 1 / (1 - 0.25 * on_sphere.dot(on_sphere));
             const cv::Point2d seen = plane_.to_pixels(on_sphere * (kFocalLength * further));
             from_x_.at<float>(y, x) = static_cast<float>(seen.x);
             from_y_.at<float>(y, x) = static_cast<float>(seen.y);
         }
-    cv::createHanningWindow(window_, reference.size(), CV_32FC1);
+    cv::createHanningWindow(window_, from_x_.size(), CV_32FC1);
     cv::sqrt(window_, window_);
-    reference_ = spectrum(reference);
+    reference_ = spectrum(reference.back());
 }
 
-std::optional<Motion> ShiftSearch::find(const cv::Mat& image) const {
+std::optional<Homography> ShiftSearch::find(const NoisePyramid& frame) const {
     cv::Mat_<cv::Vec2f> products;
-    cv::mulSpectrums(spectrum(image), reference_, products, 0, true);
+    cv::mulSpectrums(spectrum(frame.back()), reference_, products, 0, true);
     // Every frequency counts alike, or one long edge would outvote all that tells where along it the picture lies. Only
     // those that are lost in noise count less.
     std::vector<float> strengths;
@@ -80,7 +81,7 @@ std::optional<Motion> ShiftSearch::find(const cv::Mat& image) const {
     const cv::Point2d shift(
         at.x - (at.x > scores.cols / 2 ? scores.cols : 0) + top_of(score(-1, 0), score(0, 0), score(1, 0)),
         at.y - (at.y > scores.rows / 2 ? scores.rows : 0) + top_of(score(0, -1), score(0, 0), score(0, 1)));
-    return turned_camera(shift / plane_.unit());
+    return full_.to_pixels(turned_camera(shift / plane_.unit()));
 }
 
 } // namespace nyxe::registration

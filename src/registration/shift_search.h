@@ -7,21 +7,22 @@
 #include <opencv2/core.hpp>
 
 #include "registration/camera_motion.h"
+#include "registration/picture_tiles.h"
 
 namespace nyxe::registration {
 
 class ShiftSearch {
 public:
-    // Gray levels, CV_32FC1, about 100 pixels long.
-    explicit ShiftSearch(const cv::Mat& reference);
+    explicit ShiftSearch(const NoisePyramid& reference);
 
-    // Exact to about a pixel. Nothing when noise could look like that.
-    std::optional<Motion> find(const cv::Mat& image) const;
+    // The camera's motion as a map between images of level 0, exact to about a pixel of the coarsest level. Nothing
+    // when noise could look like that.
+    std::optional<Homography> find(const NoisePyramid& frame) const;
 
 private:
     cv::Mat spectrum(const cv::Mat& image) const;
 
-    UnitPlane plane_;
+    UnitPlane full_, plane_; // of level 0 and of the coarsest one
     // When the camera turns, the border of the picture shifts further than its middle. Seen as on the inside of a
     // sphere, all of it shifts nearly alike. These tell where the picture shows what the sphere does.
     cv::Mat from_x_, from_y_;

@@ -26,13 +26,7 @@ double usual_misfit(const std::vector<PictureTile>& tiles) {
 
 } // namespace
 
-TileRegistration::TileRegistration(NoisePyramid reference) : tiles_(std::move(reference)), shifts_(tiles_.coarsest()) {}
-
-std::optional<Homography> TileRegistration::search(const NoisePyramid& frame) const {
-    const std::optional<Motion> found = shifts_.find(frame.back());
-    if (!found) return std::nullopt;
-    return tiles_.plane().to_pixels(*found);
-}
+TileRegistration::TileRegistration(NoisePyramid reference) : tiles_(std::move(reference)) {}
 
 // What the tiles of a level and of the coarser ones tell when the frame is compared where `motion` expects it.
 std::vector<TileRegistration::Clue> TileRegistration::look(int finest, const NoisePyramid& frame,
@@ -66,32 +60,38 @@ MotionEquations TileRegistration::expect(const Motion& motion, const Motion& sta
     return equations;
 }
 
-// The motion that fits best. Clues that it leaves far off count less in the next round.
-Motion TileRegistration::solve(const std::vector<Clue>& clues, const MotionEquations& expected) {
-    Motion motion;
-    for (int round = 0; round < kRounds; ++round) {
-        MotionEquations equations = expected;
+// What all clues say together. Those that the motion leaves far off count less.
+MotionEquations TileRegistration::weigh(const std::vector<Clue>& clues, const MotionEquations& expected) {
+    MotionEquations equations = expected;
+    for (const auto& [factors, value, variance] : clues) equations.add(factors, value, 1 / variance);
+    for (int round = 1; round < kRounds; ++round) {
+        const Motion motion = equations.solve();
+        equations = expected;
         for (const auto& [factors, value, variance] : clues) {
-            const double trust = round == 0 ? 1 : 1 / (1 + std::pow(value - factors.dot(motion), 2) / (4 * variance));
+            const double trust = 1 / (1 + std::pow(value - factors.dot(motion), 2) / (4 * variance));
             equations.add(factors, value, trust * trust / variance);
         }
-        motion = equations.solve();
     }
-    return motion;
+    return equations;
 }
 
-std::optional<Homography> TileRegistration::refine(const NoisePyramid& frame, const Homography& start) const {
+std::optional<TileRegistration::Found> TileRegistration::refine(const NoisePyramid& frame,
+                                                                const Homography& start) const {
     const UnitPlane& plane = tiles_.plane();
     const Motion begun = plane.from_pixels(start);
+    Found found = {start, 0};
     Motion motion = begun;
     for (int finest = tiles_.levels() - 1; finest >= 0; --finest)
         for (int step = 0; step < kMostSteps; ++step) {
             const Motion before = motion;
-            motion = solve(look(finest, frame, before), expect(before, begun));
+            const MotionEquations equations = weigh(look(finest, frame, before), expect(before, begun));
+            motion = equations.solve();
+            found.error = equations.error(motion, plane);
             if (!(plane.distance(motion, before) >= kSettled * (1 << finest))) break;
         }
     if (!(plane.distance(motion, begun) <= kMostImprovement * plane.unit())) return std::nullopt;
-    return plane.to_pixels(motion);
+    found.camera = plane.to_pixels(motion);
+    return found;
 }
 
 // Each level improves on the one before it as far as its tiles know better.

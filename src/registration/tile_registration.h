@@ -9,7 +9,6 @@
 
 #include "base/homography.h"
 #include "registration/picture_tiles.h"
-#include "registration/shift_search.h"
 
 namespace nyxe::registration {
 
@@ -45,13 +44,16 @@ class TileRegistration {
 public:
     explicit TileRegistration(NoisePyramid reference);
 
-    // The camera's motion as a map between images of level 0, wherever it led, to about a pixel of the coarsest level.
-    // Nothing when noise could look like that.
-    std::optional<Homography> search(const NoisePyramid& frame) const;
+    const NoisePyramid& pictures() const { return tiles_.pictures(); }
+    const UnitPlane& plane() const { return tiles_.plane(); }
 
-    // Improves such a map. Nothing when the frame shows no scene that lies there. Several frames may be refined at
-    // once.
-    std::optional<Homography> refine(const NoisePyramid& frame, const Homography& start) const;
+    struct Found {
+        Homography camera; // from level 0 of the reference to that of the frame
+        double error;      // that is typical of it, in pixels at the corners
+    };
+    // Improves what is known to about a pixel of the coarsest level. Nothing when the frame shows no scene that lies
+    // there. Several frames may be refined at once.
+    std::optional<Found> refine(const NoisePyramid& frame, const Homography& start) const;
 
     // What `map` leaves: the way from where it expects a pixel of level 0 to where the frame shows it.
     LocalShifts follow(const NoisePyramid& frame, const Homography& map) const;
@@ -64,12 +66,11 @@ private:
     };
     std::vector<Clue> look(int finest, const NoisePyramid& frame, const Motion& motion) const;
     MotionEquations expect(const Motion& motion, const Motion& start) const;
-    static Motion solve(const std::vector<Clue>& clues, const MotionEquations& expected);
+    static MotionEquations weigh(const std::vector<Clue>& clues, const MotionEquations& expected);
 
     void follow_tile(int level, const cv::Mat& frame, const Homography& map, cv::Point place, cv::Point2f& shift) const;
 
     PictureTiles tiles_;
-    ShiftSearch shifts_;
 };
 
 } // namespace nyxe::registration

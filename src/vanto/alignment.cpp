@@ -6,7 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/parallel.h"
-#include "registration/tile_registration.h"
+#include "registration/shift_search.h"
 
 namespace nyxe::vanto {
 
@@ -125,11 +125,12 @@ cv::Mat wide_difference(const cv::Mat& reference, const cv::Mat& frame, const Pi
 
 struct BurstAlignment::Reference {
     Reference(const Burst& burst, View<const std::uint16_t> frame)
-        : curve(burst), registration(noise_pyramid(brightness(burst, curve, frame))),
+        : curve(burst), registration(noise_pyramid(brightness(burst, curve, frame))), shifts(registration.pictures()),
           means(colours(burst, curve, frame)) {}
 
     NoiseCurve curve;
     TileRegistration registration;
+    ShiftSearch shifts;
     cv::Mat means;
 };
 
@@ -139,17 +140,33 @@ BurstAlignment::BurstAlignment(const Burst& burst)
 
 BurstAlignment::~BurstAlignment() = default;
 
-AlignedFrame BurstAlignment::align(std::size_t frame) const {
-    AlignedFrame aligned;
-    if (static_cast<int>(frame) == burst_.reference) return aligned;
-    const View<const std::uint16_t>& samples = burst_.frames[frame];
-    const NoisePyramid pyramid = noise_pyramid(brightness(burst_, reference_->curve, samples));
+PlacedFrame BurstAlignment::place(const NoisePyramid& frame) const {
     // Where nothing stands out from the noise, most hands do not move far.
-    const Homography start = reference_->registration.search(pyramid).value_or(kIdentity);
-    aligned.motion.camera = reference_->registration.refine(pyramid, start).value_or(start);
-    aligned.motion.shifts = reference_->registration.follow(pyramid, aligned.motion.camera);
-    aligned.difference =
-        wide_difference(reference_->means, colours(burst_, reference_->curve, samples), aligned.motion);
+    const Homography start = reference_->shifts.find(frame).value_or(kIdentity);
+    return {frame, reference_->registration.refine(frame, start).value_or(TileRegistration::Found{start, 0})};
+}
+
+std::vector<AlignedFrame> BurstAlignment::align(std::size_t first, std::size_t count) {
+    std::vector<NoisePyramid> pyramids(count);
+    std::vector<AlignedFrame> aligned(count);
+    found_.resize(first + count);
+    const auto each_frame = [&](auto&& body) {
+        parallel_each(static_cast<int>(count), [&](int i) {
+            const std::size_t frame = first + static_cast<std::size_t>(i);
+            if (static_cast<int>(frame) != burst_.reference) body(frame, pyramids[frame - first]);
+        });
+    };
+    each_frame([&](std::size_t frame, NoisePyramid& pyramid) {
+        pyramid = noise_pyramid(brightness(burst_, reference_->curve, burst_.frames[frame]));
+        found_[frame] = place(pyramid);
+    });
+    each_frame([&](std::size_t frame, const NoisePyramid& pyramid) {
+        AlignedFrame& result = aligned[frame - first];
+        result.motion.camera = found_[frame].camera(found_);
+        result.motion.shifts = reference_->registration.follow(pyramid, result.motion.camera);
+        result.difference =
+            wide_difference(reference_->means, colours(burst_, reference_->curve, burst_.frames[frame]), result.motion);
+    });
     return aligned;
 }
 

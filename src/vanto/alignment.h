@@ -8,7 +8,7 @@
 
 #include "base/homography.h"
 #include "base/view.h"
-#include "registration/tile_registration.h"
+#include "registration/placed_frame.h"
 #include "vanto/frame_noise.h"
 #include "vanto/tile.h"
 
@@ -31,20 +31,24 @@ struct AlignedFrame {
     cv::Mat difference;
 };
 
-// Aligns the frames of a burst to its reference, one after another or several at once.
+// Aligns the frames of a burst to its reference, one after another or several at once. Those that are found help to
+// find the others.
 class BurstAlignment {
 public:
     // Looks at the reference alone.
     explicit BurstAlignment(const Burst& burst);
     ~BurstAlignment();
 
-    AlignedFrame align(std::size_t frame) const;
+    std::vector<AlignedFrame> align(std::size_t first, std::size_t count);
 
 private:
     struct Reference;
 
+    registration::PlacedFrame place(const registration::NoisePyramid& frame) const;
+
     const Burst& burst_;
     std::unique_ptr<const Reference> reference_;
+    std::vector<registration::PlacedFrame> found_;
 };
 
 } // namespace nyxe::vanto

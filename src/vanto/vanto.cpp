@@ -58,7 +58,7 @@ struct VANTOHandle {
 namespace {
 
 constexpr int kWorkers = 8;
-constexpr int kFramesAtOnce = 6; // before the caller is asked again
+constexpr std::size_t kFramesAtOnce = 6; // before the caller is asked again
 constexpr int kTilesAtOnce = 512;
 constexpr int kSmallestSide = 64; // samples
 constexpr int kMostBlack = 8192;  // of 14 bits
@@ -106,18 +106,15 @@ std::vector<AlignedFrame> align_frames(VANTOHandle& handle) {
     const auto reference = static_cast<std::size_t>(burst.reference);
     if (one_by_one) handle.arrivals.wait_for(reference);
     burst.noise = measure_noise(burst.frames[reference], burst.layout);
-    const BurstAlignment alignment(burst);
-    std::vector<AlignedFrame> aligned(burst.frames.size());
-    const int count = static_cast<int>(aligned.size());
-    // Threads that wait for a frame would be missing where one is aligned.
-    const int at_once = one_by_one ? 1 : kFramesAtOnce;
-    for (int first = 0; first < count; first += at_once) {
+    BurstAlignment alignment(burst);
+    std::vector<AlignedFrame> aligned;
+    const std::size_t at_once = one_by_one ? 1 : kFramesAtOnce;
+    while (aligned.size() < burst.frames.size()) {
         if (handle.cancelled()) return {};
-        parallel_each(std::min(at_once, count - first), [&](int i) {
-            const auto frame = static_cast<std::size_t>(first + i);
-            if (one_by_one) handle.arrivals.wait_for(frame);
-            aligned[frame] = alignment.align(frame);
-        });
+        const std::size_t first = aligned.size();
+        if (one_by_one) handle.arrivals.wait_for(first);
+        for (AlignedFrame& frame : alignment.align(first, std::min(at_once, burst.frames.size() - first)))
+            aligned.push_back(std::move(frame));
     }
     return aligned;
 }

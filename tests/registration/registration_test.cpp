@@ -65,6 +65,37 @@ TEST(Registration, FollowsTheCameraAndNotWhoWalksBy) {
     }
 }
 
+// One of them shows nothing, which harms none of the others.
+TEST(Registration, FramesOfABurstHelpEachOtherInTheDark) {
+    const cv::Size size(640, 480);
+    const cv::Point2d shifts[] = {{12, -7}, {-60, 35}, {25, 40}, {0, 0}, {-18, -30}, {45, 10}};
+    constexpr std::size_t kEmpty = 3;
+    double alone = 0, together = 0;
+    for (int burst = 0; burst < 4; ++burst) {
+        const cv::Mat reference = faint_image(size, kIdentity, 15, 100 * burst);
+        std::vector<Homography> truth;
+        std::vector<cv::Mat> images;
+        for (const cv::Point2d& shift : shifts) {
+            truth.push_back(camera_turn(size, 0.75, shift, 0.01 * shift.x));
+            images.push_back(faint_image(size, truth.back(), 15, 100 * burst + static_cast<int>(images.size()) + 1));
+        }
+        cv::RNG(static_cast<std::uint64_t>(100 * burst + 50)).fill(images[kEmpty], cv::RNG::NORMAL, 30, 15);
+
+        const auto found = BurstRegistration(reference).find(images);
+        ASSERT_EQ(found.size(), images.size());
+        const Registration registration(reference);
+        for (std::size_t i = 0; i < images.size(); ++i) {
+            const auto single = registration.find(images[i]);
+            ASSERT_EQ(found[i].has_value(), i != kEmpty);
+            ASSERT_EQ(single.has_value(), i != kEmpty);
+            if (i == kEmpty) continue;
+            alone += std::pow(corner_error(*single, truth[i], size), 2);
+            together += std::pow(corner_error(*found[i], truth[i], size), 2);
+        }
+    }
+    EXPECT_LT(std::sqrt(together / alone), 0.75);
+}
+
 TEST(Registration, DoesNotGuess) {
     const cv::Size size(512, 384);
     const cv::Mat flat = cv::Mat::zeros(size, CV_8UC1);

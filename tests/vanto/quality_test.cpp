@@ -145,9 +145,9 @@ TEST(Vanto, FramesLieOnTheReferenceWithinACell) {
             for (const _tag_RAWImage& frame : capture.records()) burst.frames.push_back(frame.view());
             burst.layout = {0, {1024, 1024, 1024, 1024}};
             burst.noise = measure_noise(burst.frames[0], burst.layout);
-            const BurstAlignment alignment(burst);
-            for (int i = 1; i < std::ssize(burst.frames); ++i, ++frames)
-                good += corner_error(alignment.align(static_cast<std::size_t>(i)).motion, capture, i) < 1;
+            const std::vector<AlignedFrame> aligned = BurstAlignment(burst).align(0, burst.frames.size());
+            for (int i = 1; i < std::ssize(aligned); ++i, ++frames)
+                good += corner_error(aligned[static_cast<std::size_t>(i)].motion, capture, i) < 1;
         }
         EXPECT_GE(good, 0.95 * frames) << "gain " << light.sensor_gain;
     }

@@ -1,0 +1,75 @@
+#include "registration/placed_frame.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+namespace nyxe::registration {
+
+namespace {
+
+constexpr double kSure = 0.1;    // pixels: a smaller error does no harm
+constexpr int kMostPixels = 640; // across what is kept: in the dark, finer levels show nothing but noise
+constexpr int kMostRoads = 10;
+constexpr double kAstray = 20; // errors: noise leads no further
+
+cv::Matx33d matrix(const Homography& map) { return cv::Matx33d(map.data()); }
+
+Homography map_of(const cv::Matx33d& m) {
+    Homography map;
+    for (std::size_t i = 0; i < map.size(); ++i) map[i] = m.val[i] / m.val[8];
+    return map;
+}
+
+// Roads that lead far from where the others do are wrong.
+Motion mean_road(const std::vector<Motion>& roads, const UnitPlane& plane, double furthest) {
+    const auto detour = [&](const Motion& road) {
+        return std::accumulate(roads.begin(), roads.end(), 0.0,
+                               [&](double sum, const Motion& other) { return sum + plane.distance(road, other); });
+    };
+    std::vector<double> detours;
+    for (const Motion& road : roads) detours.push_back(detour(road));
+    const Motion& middle =
+        roads[static_cast<std::size_t>(std::min_element(detours.begin(), detours.end()) - detours.begin())];
+    Motion sum = Motion::all(0);
+    int count = 0;
+    for (const Motion& road : roads) {
+        if (plane.distance(road, middle) > furthest) continue;
+        sum += road;
+        ++count;
+    }
+    return sum * (1.0 / count);
+}
+
+} // namespace
+
+PlacedFrame::PlacedFrame(const NoisePyramid& frame, const TileRegistration::Found& found)
+    : camera_(found.camera), error_(found.error) {
+    if (found.error < kSure) return;
+    auto finest = frame.begin();
+    for (; std::max(finest->cols, finest->rows) > kMostPixels && finest + 1 != frame.end(); ++finest) times_ *= 2;
+    camera_ = enlarged(camera_, 1.0 / times_);
+    error_ /= times_;
+    tiles_.emplace(NoisePyramid(finest, frame.end()));
+}
+
+Homography PlacedFrame::camera(const std::vector<PlacedFrame>& others) const {
+    if (sure()) return camera_;
+    const UnitPlane& plane = tiles_->plane();
+    // It counts as two, since it does not share its noise with any other road.
+    std::vector<Motion> roads(2, plane.from_pixels(camera_));
+    for (const PlacedFrame& other : others) {
+        if (&other == this || other.sure() || roads.size() >= kMostRoads) continue;
+        if (const std::optional<Motion> road = by_way_of(other)) roads.push_back(*road);
+    }
+    return enlarged(plane.to_pixels(mean_road(roads, plane, kAstray * error_)), times_);
+}
+
+std::optional<Motion> PlacedFrame::by_way_of(const PlacedFrame& other) const {
+    const cv::Matx33d there = matrix(other.camera_);
+    const auto on = other.tiles_->refine(tiles_->pictures(), map_of(matrix(camera_) * there.inv()));
+    if (!on) return std::nullopt;
+    return tiles_->plane().from_pixels(map_of(matrix(on->camera) * there));
+}
+
+} // namespace nyxe::registration
