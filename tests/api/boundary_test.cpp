@@ -142,9 +142,12 @@ TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
         {"frames that never came", [](Calls& c) { c.input.count = 3; }},
         {"one memory for two",
          [](Calls& c) {
+             std::uint8_t* const plane = c.input.frames[0].planes[0];
              c.input.index = 1;
+             c.input.frames[0].planes[0] += c.input.frames[0].pitches[0]; // all rows but one
              EXPECT_EQ(c.add(), KEL_NYXE_OK);
              c.input.index = 0;
+             c.input.frames[0].planes[0] = plane;
          }},
         {"mixed formats", [](Calls& c) { c.input.frames[0].pixelFormat ^= 3; }},
         {"lens gains", [](Calls& c) { c.info.lscTable[2][5] = kNan; }},
