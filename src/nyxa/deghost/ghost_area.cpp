@@ -68,22 +68,29 @@ void even_out(const AlignedExposure& exposure, const cv::Mat& reference, cv::Mat
     cv::subtract(difference(covered), error, difference(covered));
 }
 
+// Half of the differences are at most this large, in either direction.
+int median_amount(const cv::Mat& difference) {
+    int counts[256] = {};
+    for (int y = 0; y < difference.rows; ++y) {
+        const auto* row = difference.ptr<std::int16_t>(y);
+        for (int x = 0; x < difference.cols; ++x) ++counts[std::min(std::abs(row[x]), 255)];
+    }
+    int median = 0;
+    for (int below = counts[0]; 2 * below < difference.rows * difference.cols; below += counts[median]) ++median;
+    return median;
+}
+
 // The deviation of a difference's noise, part by part (CV_8UC1). What moved has too few edges to count.
 cv::Mat measure_noise(const cv::Mat& difference) {
     constexpr int kPart = 16;
+    cv::Mat steps; // from pixel to pixel: their median is 0.95 deviations
+    cv::subtract(difference.colRange(1, difference.cols), difference.colRange(0, difference.cols - 1), steps);
     cv::Mat parts(std::max(difference.rows / kPart, 1), std::max(difference.cols / kPart, 1), CV_8UC1);
-    std::vector<int> steps; // from pixel to pixel: their median is 0.95 deviations
-    for (int i = 0; i < parts.rows * parts.cols; ++i) {
-        const cv::Rect part = cv::Rect(i % parts.cols * kPart, i / parts.cols * kPart, kPart, kPart) &
-                              cv::Rect({0, 0}, difference.size());
-        steps.clear();
-        for (int y = part.y; y < part.br().y; ++y)
-            for (int x = part.x + 1; x < part.br().x; ++x)
-                steps.push_back(std::abs(difference.at<std::int16_t>(y, x) - difference.at<std::int16_t>(y, x - 1)));
-        const auto middle = steps.begin() + static_cast<std::ptrdiff_t>(steps.size() / 2);
-        std::nth_element(steps.begin(), middle, steps.end());
-        parts.at<std::uint8_t>(i / parts.cols, i % parts.cols) = cv::saturate_cast<std::uint8_t>(*middle);
-    }
+    for (int y = 0; y < parts.rows; ++y)
+        for (int x = 0; x < parts.cols; ++x) {
+            const cv::Rect part = cv::Rect(x * kPart, y * kPart, kPart, kPart) & cv::Rect({0, 0}, steps.size());
+            parts.at<std::uint8_t>(y, x) = static_cast<std::uint8_t>(median_amount(steps(part)));
+        }
     cv::Mat noise;
     cv::resize(parts, noise, difference.size(), 0, 0, cv::INTER_LINEAR);
     return noise;
@@ -95,16 +102,10 @@ cv::Mat faint_difference(const cv::Mat& difference) {
     constexpr double kNoiseShare = 1.4; // of the median difference
     constexpr double kClear = 3;        // times that somewhere in the region, or it is noise after all
     constexpr int kLeastClear = 32;     // pixels
-    int counts[256] = {};
-    for (int y = 0; y < difference.rows; ++y)
-        for (int x = 0; x < difference.cols; ++x)
-            ++counts[std::min<int>(std::abs(difference.at<std::int16_t>(y, x)), 255)];
-    int median = 0;
-    for (int below = counts[0]; 2 * below < difference.rows * difference.cols; below += counts[median]) ++median;
     cv::Mat smooth;
     cv::boxFilter(difference, smooth, CV_32F, {5, 5});
     smooth = cv::abs(smooth);
-    const double limit = std::max(kLeast, kNoiseShare * median);
+    const double limit = std::max(kLeast, kNoiseShare * median_amount(difference));
     cv::Mat mask = smooth > limit;
     cv::Mat clear = smooth > kClear * limit;
     open(mask, 1);
