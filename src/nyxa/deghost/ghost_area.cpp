@@ -120,8 +120,8 @@ struct Differences {
 };
 
 Differences compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size) {
-    constexpr double kCertain =
-        4; // deviations of the noise. Dark places are also off by some: their noise ends at black
+    // Deviations of the noise. Dark places are also off by some: their noise ends at black.
+    constexpr double kCertain = 4;
     const cv::Mat& reference = exposures.back().matched;
     Differences result{cv::Mat::zeros(size, CV_8UC1), cv::Mat::zeros(size, CV_8UC1)};
     for (const AlignedExposure& exposure : exposures) {

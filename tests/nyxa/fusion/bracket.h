@@ -6,6 +6,7 @@
 #include "base/mat.h"
 #include "nyxa/align/warp_exposures.h"
 #include "nyxa/deghost/bright_ghosts.h"
+#include "nyxa/deghost/windows.h"
 #include "nyxa/fusion/linear_fusion.h"
 #include "nyxa/tuning/tuning.h"
 #include "raw/lens_shading.h"
@@ -56,6 +57,7 @@ public:
         aligned.bracket.masks = calc_ghost_area(aligned.bracket.exposures, tuning_, reference().totalGain);
         std::vector<cv::Mat> spares;
         aligned.darker = raw_warp(frames_, aligned.bracket.exposures, spares);
+        uncover_windows(aligned.darker, aligned.bracket.exposures);
         mend_bright_ghosts(aligned.darker, aligned.bracket.masks.bright_ghosts, capture_.bayer, tuning_, spares[0]);
         return aligned;
     }

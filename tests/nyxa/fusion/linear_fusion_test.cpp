@@ -138,6 +138,28 @@ TEST(LinearFusion, MovingLampsShowOnceAndWhite) {
     EXPECT_NEAR(b / g, 1, 0.05);
 }
 
+// Somebody passes a bright window. Every exposure shows him elsewhere, and the picture only where the reference does.
+TEST(LinearFusion, WindowsShowNobodyWhoHasPassed) {
+    constexpr int kWidth = 60, kHeight = 200, kStep = 100;
+    const cv::Rect before(450, 100, kWidth, kHeight); // in the exposure below the reference
+    const cv::Mat walker(kHeight, kWidth, CV_32FC4, cv::Scalar(0, 0, 0, 1));
+    const auto light_there = [&](std::vector<sim::Mover> movers) {
+        sim::Scene scene = sim::room_scene(1024, 768);
+        scene.movers = std::move(movers);
+        const cv::Rect around(before.tl() - cv::Point(10, 10), before.size() + cv::Size(20, 20));
+        cv::Mat light;
+        Bracket(scene, steady_bracket()).fuse()(around).convertTo(light, CV_32F);
+        cv::blur(light, light, {8, 8});
+        return light;
+    };
+    const cv::Mat empty = light_there({});
+    const cv::Mat passed =
+        light_there({{[&](float) { return walker; }, cv::Point(before.x - kStep, before.y), {kStep, 0}}});
+    double darkest = 0;
+    cv::minMaxLoc(passed / empty, &darkest);
+    EXPECT_GT(darkest, 0.8);
+}
+
 // The darkest exposure has no ghost search of its own: out of place, it must not lend its lamps.
 TEST(LinearFusion, LeavesOutAnUnalignedDarkestExposure) {
     sim::Scene scene = empty_scene(512, 384);
