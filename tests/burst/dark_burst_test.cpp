@@ -1,4 +1,6 @@
 // Every merge on dark bursts with little to hold on to: faint texture must survive, and faint movers must not.
+#include <array>
+
 #include <gtest/gtest.h>
 
 #include "burst/every_merge.h"
@@ -21,29 +23,46 @@ struct Limits {
     double gain, detail;
 };
 
+struct Burst {
+    float light, gain, shake;
+};
+
+void expect_quality(int width, int height, const Burst& burst, const std::array<Limits, 4>& limits) {
+    const sim::Scene scene = sim::dusk_scene(width + 2 * kRoom, height + 2 * kRoom).middle(width, height);
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.sensor_gain = burst.gain;
+    settings.shake = burst.shake;
+    const sim::SimulatedCapture capture = sim::simulate(scene.dimmed(burst.light), settings);
+    for (const Limits& limit : limits) {
+        SCOPED_TRACE(testing::Message() << name_of(limit.mode) << ", light " << burst.light << ", gain " << burst.gain
+                                        << ", shaken by " << burst.shake << " pixels");
+        const EveryMerge::Merged merged = every_merge()(limit.mode, capture);
+        ASSERT_EQ(merged.result, KEL_NYXE_OK);
+        EXPECT_GT(merged.score.gain, limit.gain);
+        EXPECT_GT(merged.score.detail, limit.detail);
+        EXPECT_LT(merged.score.worse, 0.005);
+    }
+}
+
 } // namespace
 
+// A hand that shakes this small frame so far turns the camera by much, which stretches the picture.
 TEST(DarkBurst, KeepsItsFaintTexture) {
-    const sim::Scene scene = sim::dusk_scene(kWidth + 2 * kRoom, kHeight + 2 * kRoom).middle(kWidth, kHeight);
-    const struct {
-        float light, gain, shake;
-    } bursts[] = {{1, 4, 20}, {1, 16, 20}, {1, 16, 100}, {1, 40, 100}, {0.125f, 4, 20}};
-    for (const auto& burst : bursts) {
-        sim::CaptureSettings settings = sim::burst(6);
-        settings.sensor_gain = burst.gain;
-        settings.shake = burst.shake;
-        const sim::SimulatedCapture capture = sim::simulate(scene.dimmed(burst.light), settings);
-        for (const Limits& limits : {Limits{MergeMode::kVanto, 8.3, 0.87}, Limits{MergeMode::kPlexo, 8.5, 0.915},
-                                     Limits{MergeMode::kMfImpl, 7.5, 0.805}, Limits{MergeMode::kLumfa, 7.5, 0.815}}) {
-            SCOPED_TRACE(testing::Message() << name_of(limits.mode) << ", light " << burst.light << ", gain "
-                                            << burst.gain << ", shaken by " << burst.shake << " pixels");
-            const EveryMerge::Merged merged = every_merge()(limits.mode, capture);
-            ASSERT_EQ(merged.result, KEL_NYXE_OK);
-            EXPECT_GT(merged.score.gain, limits.gain);
-            EXPECT_GT(merged.score.detail, limits.detail);
-            EXPECT_LT(merged.score.worse, 0.005);
-        }
-    }
+    for (const Burst& burst :
+         {Burst{1, 4, 20}, Burst{1, 16, 20}, Burst{1, 16, 100}, Burst{1, 40, 100}, Burst{0.125f, 4, 20}})
+        expect_quality(kWidth, kHeight, burst,
+                       {{{MergeMode::kVanto, 8.3, 0.87},
+                         {MergeMode::kPlexo, 8.5, 0.915},
+                         {MergeMode::kMfImpl, 7.5, 0.805},
+                         {MergeMode::kLumfa, 7.5, 0.815}}});
+}
+
+TEST(DarkBurst, KeepsMoreOfItAtFullSize) {
+    expect_quality(4096, 3072, {1, 16, 100},
+                   {{{MergeMode::kVanto, 10, 0.94},
+                     {MergeMode::kPlexo, 9, 0.94},
+                     {MergeMode::kMfImpl, 7.5, 0.85},
+                     {MergeMode::kLumfa, 7.5, 0.85}}});
 }
 
 TEST(DarkBurst, LosesNothingBesideBrightLights) {
