@@ -112,7 +112,8 @@ void OclMfStart(OclMfState& state, const HostFrame& reference, const std::functi
 void OclMfMergeFrame(OclMfState& state, const HostFrame* next) {
     if (next != nullptr) look_at(state, *next, state.lumNext, state.smallNext);
     if (!state.isRef) {
-        if (!state.small_gray.empty()) state.motion = state.camera->find({state.small_gray})[0]; // while the GPU is busy
+        if (!state.small_gray.empty())
+            state.motion = state.camera->find({state.small_gray})[0]; // while the GPU is busy
         const BesideMerge beside(state.env);
         OclSettleMotion(state);
     }

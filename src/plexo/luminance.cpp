@@ -27,9 +27,9 @@ void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum) {
     const std::array<float, 4>& gain = state.param.posGain;
     const auto black = static_cast<float>(state.param.blackLevel);
     if (state.param.lscEnable) {
-        state.env.launch("Knl_Luminary", kName, {cells.x, (lum.rows + 3) / 4}, kLocal, state.input, state.input.pitch, state.lscMap,
-                         state.lscMap.pitch, lum, lum.pitch, gain[0], gain[1], gain[2], gain[3], kScale, black,
-                         lum.cols, lum.rows, step_on_grid(state.param.lscCols, lum.cols));
+        state.env.launch("Knl_Luminary", kName, {cells.x, (lum.rows + 3) / 4}, kLocal, state.input, state.input.pitch,
+                         state.lscMap, state.lscMap.pitch, lum, lum.pitch, gain[0], gain[1], gain[2], gain[3], kScale,
+                         black, lum.cols, lum.rows, step_on_grid(state.param.lscCols, lum.cols));
     } else {
         state.env.launch("Knl_Luminary0", kName, cells, kLocal, state.input, state.input.pitch, lum, lum.pitch,
                          lum.cols, lum.rows, gain[0], gain[1], gain[2], gain[3], kScale, black);

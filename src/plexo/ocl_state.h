@@ -68,13 +68,13 @@ struct OclMfState : Images {
     explicit OclMfState(OclEnv& environment) : env(environment) {}
 
     OclEnv& env;
-    plexo_tuning param;                 // of this run
-    bool isRef = false;                 // the frame that was taken in last is the reference
-    cv::Mat small_gray;                 // that frame in gray, where the processor can read it: half the size of `gray`
+    plexo_tuning param; // of this run
+    bool isRef = false; // the frame that was taken in last is the reference
+    cv::Mat small_gray; // that frame in gray, where the processor can read it: half the size of `gray`
     std::optional<BurstRegistration> camera; // finds the camera's motion since the reference
-    std::optional<Homography> motion;   // and that is it, for the frame that was taken in last
-    int merged = 0;                     // frames so far; the accumulator begins with the second one
-    bool noise_measured = false;        // noiseRef stands for the noise of this burst, not of the sensor's model
+    std::optional<Homography> motion;        // and that is it, for the frame that was taken in last
+    int merged = 0;                          // frames so far; the accumulator begins with the second one
+    bool noise_measured = false;             // noiseRef stands for the noise of this burst, not of the sensor's model
 
     void release();
 };

@@ -16,18 +16,21 @@ constexpr double kOtherLens = 0.07; // of the shift: how far another lens tilts 
 
 } // namespace
 
+Homography map_of(const cv::Matx33d& matrix) {
+    Homography map;
+    for (std::size_t i = 0; i < map.size(); ++i) map[i] = matrix.val[i] / matrix.val[8];
+    return map;
+}
+
 Motion UnitPlane::from_pixels(const Homography& homography) const {
-    cv::Matx33d m = pixels_of_units().inv() * cv::Matx33d(homography.data()) * pixels_of_units();
+    cv::Matx33d m = pixels_of_units().inv() * matrix_of(homography) * pixels_of_units();
     m *= 1 / m(2, 2);
     return {m(0, 0), m(0, 1), m(0, 2), m(1, 0), m(1, 1), m(1, 2), -m(2, 0), -m(2, 1)};
 }
 
 Homography UnitPlane::to_pixels(const Motion& m) const {
     const cv::Matx33d in_units(m[0], m[1], m[2], m[3], m[4], m[5], -m[6], -m[7], 1);
-    const cv::Matx33d h = pixels_of_units() * in_units * pixels_of_units().inv();
-    Homography result;
-    for (int i = 0; i < 9; ++i) result[static_cast<std::size_t>(i)] = h.val[i] / h.val[8];
-    return result;
+    return map_of(pixels_of_units() * in_units * pixels_of_units().inv());
 }
 
 std::array<cv::Point2d, 4> UnitPlane::corners() const {
@@ -45,10 +48,7 @@ double UnitPlane::distance(const Motion& a, const Motion& b) const {
 Homography enlarged(const Homography& map, double times) {
     const double middle = 0.5 * (times - 1); // of the pixels that became the first one
     const cv::Matx33d larger(times, 0, middle, 0, times, middle, 0, 0, 1);
-    const cv::Matx33d m = larger * cv::Matx33d(map.data()) * larger.inv();
-    Homography result;
-    std::copy_n(m.val, 9, result.begin());
-    return result;
+    return map_of(larger * matrix_of(map) * larger.inv());
 }
 
 Motion turned_camera(cv::Point2d shift, double roll) {
@@ -98,12 +98,11 @@ Motion MotionEquations::solve() const { return left_.solve(right_, cv::DECOMP_CH
 double MotionEquations::error(const Motion& motion, const UnitPlane& plane) const {
     const cv::Matx<double, 8, 8> covariance = left_.inv(cv::DECOMP_CHOLESKY);
     double variance = 0;
-    for (const cv::Point2d& p : plane.corners()) {
-        const cv::Point2d to = move_point(motion, p);
-        for (const Motion& factors : {Motion(p.x, p.y, 1, 0, 0, 0, p.x * to.x, p.y * to.x),
-                                      Motion(0, 0, 0, p.x, p.y, 1, p.x * to.y, p.y * to.y)})
+    for (const cv::Point2d& corner : plane.corners())
+        for (const cv::Point2d& direction : {cv::Point2d(1, 0), cv::Point2d(0, 1)}) {
+            const Motion factors = shift_factors(motion, corner, direction);
             variance += factors.dot(covariance * factors) / 4;
-    }
+        }
     return plane.unit() * std::sqrt(variance);
 }
 

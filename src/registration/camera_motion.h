@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 
 #include <opencv2/core.hpp>
 
@@ -19,6 +20,16 @@ inline cv::Point2d move_point(const Motion& m, cv::Point2d p) {
     return {(m[0] * p.x + m[1] * p.y + m[2]) / w, (m[3] * p.x + m[4] * p.y + m[5]) / w};
 }
 
+// How far a place moves in a direction with each number of the motion.
+inline Motion shift_factors(const Motion& m, cv::Point2d place, cv::Point2d direction) {
+    const double tilt = direction.dot(move_point(m, place));
+    return {direction.x * place.x, direction.x * place.y, direction.x,    direction.y * place.x,
+            direction.y * place.y, direction.y,           place.x * tilt, place.y * tilt};
+}
+
+inline cv::Matx33d matrix_of(const Homography& map) { return cv::Matx33d(map.data()); }
+Homography map_of(const cv::Matx33d& matrix);
+
 // Coordinates of -1..1 over the longer side of the image, which keep the equations well conditioned.
 class UnitPlane {
 public:
@@ -33,6 +44,7 @@ public:
     Homography to_pixels(const Motion& motion) const;
 
     std::array<cv::Point2d, 4> corners() const; // of the image, in units
+
     // How far apart two motions take a corner of the image at most, in pixels.
     double distance(const Motion& a, const Motion& b) const;
 

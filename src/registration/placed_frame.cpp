@@ -1,7 +1,6 @@
 #include "registration/placed_frame.h"
 
 #include <algorithm>
-#include <array>
 #include <numeric>
 
 namespace nyxe::registration {
@@ -12,14 +11,6 @@ constexpr double kSure = 0.1;    // pixels: a smaller error does no harm
 constexpr int kMostPixels = 640; // across what is kept: in the dark, finer levels show nothing but noise
 constexpr int kMostRoads = 10;
 constexpr double kAstray = 20; // errors: noise leads no further
-
-cv::Matx33d matrix(const Homography& map) { return cv::Matx33d(map.data()); }
-
-Homography map_of(const cv::Matx33d& m) {
-    Homography map;
-    for (std::size_t i = 0; i < map.size(); ++i) map[i] = m.val[i] / m.val[8];
-    return map;
-}
 
 // Roads that lead far from where the others do are wrong.
 Motion mean_road(const std::vector<Motion>& roads, const UnitPlane& plane, double furthest) {
@@ -66,10 +57,10 @@ Homography PlacedFrame::camera(const std::vector<PlacedFrame>& others) const {
 }
 
 std::optional<Motion> PlacedFrame::by_way_of(const PlacedFrame& other) const {
-    const cv::Matx33d there = matrix(other.camera_);
-    const auto on = other.tiles_->refine(tiles_->pictures(), map_of(matrix(camera_) * there.inv()));
+    const cv::Matx33d there = matrix_of(other.camera_);
+    const auto on = other.tiles_->refine(tiles_->pictures(), map_of(matrix_of(camera_) * there.inv()));
     if (!on) return std::nullopt;
-    return tiles_->plane().from_pixels(map_of(matrix(on->camera) * there));
+    return tiles_->plane().from_pixels(map_of(matrix_of(on->camera) * there));
 }
 
 } // namespace nyxe::registration

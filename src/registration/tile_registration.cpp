@@ -40,11 +40,7 @@ std::vector<TileRegistration::Clue> TileRegistration::look(int finest, const Noi
         for (const PictureTile& tile : tiles)
             for (const auto& [direction, shift, variance] : tile.look(usual)) {
                 if (variance == 0) continue;
-                const cv::Point2d& p = tile.centre;
-                const double tilt = direction.dot(move_point(motion, p));
-                const Motion factors = Motion(direction.x * p.x, direction.x * p.y, direction.x, direction.y * p.x,
-                                              direction.y * p.y, direction.y, p.x * tilt, p.y * tilt) *
-                                       scale;
+                const Motion factors = shift_factors(motion, tile.centre, direction) * scale;
                 clues.push_back({factors, shift + factors.dot(motion), variance});
             }
     }
