@@ -134,6 +134,20 @@ TEST(Packer, CountsPaddingAsZerosInBytesToo) {
     for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(bytes[i], floats[i], 0.01);
 }
 
+// An output that ignores a channel stays at 0 wherever only that channel has a value, whatever its other weight.
+TEST(Packer, KeepsWeightsOfZeroInBytes) {
+    constexpr std::int64_t kOutputs = 64;
+    Array weights{{kOutputs, 2, 1, 1}, 1, {}};
+    for (int i = 0; i < kOutputs; ++i) weights.values.insert(weights.values.end(), {0.1 + 0.037 * i, 0});
+    Model model({1, 2, 1, 2}, {1, kOutputs, 1, 2});
+    const Numbers result =
+        model.constant("weights", weights).node("Conv", {"x", "weights"}, "y").run({1, 0, 0, 1}, true);
+    for (std::size_t i = 0; i < kOutputs; ++i) {
+        EXPECT_NEAR(result[2 * i], weights.values[2 * i], 0.01);
+        EXPECT_EQ(result[2 * i + 1], 0) << i;
+    }
+}
+
 TEST(Packer, RefusesBytesWithASign) {
     Model model({1, 2}, {1, 2}, TensorProto::INT8);
     model.constant("scale", {{}, 1, {1}}).constant("zero", {{}, TensorProto::INT8, {0}});

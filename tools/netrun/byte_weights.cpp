@@ -46,10 +46,10 @@ ByteWeights::ByteWeights(const LayerCall& call, std::size_t outputs, bool by_out
     for (auto first = weights.begin(); first != weights.end(); first += static_cast<std::ptrdiff_t>(part)) {
         const auto last = first + static_cast<std::ptrdiff_t>(part);
         const float most = std::accumulate(first, last, 0.f, [](float a, float b) { return std::max(a, std::abs(b)); });
-        const Scale scale({-most, most});
+        const float step = most > 0 ? most / (255 - kZero) : 1;
         std::transform(first, last, std::back_inserter(values),
-                       [&](float weight) { return most > 0 ? scale(weight) : std::uint8_t{kZero}; });
-        steps.push_back(scale.step);
+                       [&](float weight) { return static_cast<std::uint8_t>(std::lround(weight / step) + kZero); });
+        steps.push_back(step);
     }
     steps.resize(outputs, steps.front());
 }
