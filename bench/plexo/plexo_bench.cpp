@@ -46,7 +46,7 @@ public:
         }
         plexo.outputImage.planes[0] = reinterpret_cast<std::uint8_t*>(output_.data());
         plexo.frameCount = kFrames;
-        plexo.blackLevel = 1024;
+        std::ranges::fill(plexo.blackLevel, 1024u);
         plexo.sensorGain = 16;
         plexo.lscEnable = true;
         plexo.lscCols = 17;

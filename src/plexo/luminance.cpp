@@ -1,4 +1,6 @@
 // The small pictures of a frame that the alignment and the motion test look at.
+#include <algorithm>
+
 #include "plexo/stages.h"
 
 namespace nyxe::plexo {
@@ -25,7 +27,8 @@ void Luminary_kernel_ocl(OclMfState& state, const OclMem& lum) {
     constexpr float kScale = kLuminanceWhite / kFullRange;
     const WorkSize cells = {(lum.cols + 3) / 4, lum.rows};
     const std::array<float, 4>& gain = state.param.posGain;
-    const auto black = static_cast<float>(state.param.blackLevel);
+    cl_float4 black;
+    std::copy(state.param.blackLevel.begin(), state.param.blackLevel.end(), black.s);
     if (state.param.lscEnable) {
         state.env.launch("Knl_Luminary", kName, {cells.x, (lum.rows + 3) / 4}, kLocal, state.input, state.input.pitch,
                          state.lscMap, state.lscMap.pitch, lum, lum.pitch, gain[0], gain[1], gain[2], gain[3], kScale,

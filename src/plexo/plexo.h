@@ -17,10 +17,10 @@ struct plexo_param {
     plexo_context* context = nullptr; // from plexo_initialize to plexo_uninitialize
 
     std::uint8_t flags = 0;
-    std::uint32_t blackLevel = 0;
-    float wbGain[3] = {1, 1, 1}; // blue, green, red
-    float sensorGain = 1;        // plexo_process multiplies it by 5
-    float ispGain = 1;           // digital gain
+    std::uint32_t blackLevel[4] = {}; // by position in the Bayer cell
+    float wbGain[3] = {1, 1, 1};      // blue, green, red
+    float sensorGain = 1;             // plexo_process multiplies it by 5
+    float ispGain = 1;                // digital gain
 
     bool lscEnable = false;
     std::int32_t lscCols = 0; // the lens-shading grid, at most KEL_NYXE_LSC_POINTS points in all

@@ -60,7 +60,7 @@ void log_metadata(const plexo_param& param, int depth, const plexo_tuning& tunin
     real(__LINE__, "meta_para.sensorGain", param.sensorGain);
     real(__LINE__, "meta_para.ispGain", param.ispGain);
     whole(__LINE__, "meta_para.depth", depth);
-    whole(__LINE__, "meta_para.black_level[0]", tuning.blackLevel);
+    whole(__LINE__, "meta_para.black_level[0]", tuning.blackLevel[0]);
     whole(__LINE__, "meta_para.width", tuning.cols);
     whole(__LINE__, "meta_para.height", tuning.rows);
     whole(__LINE__, "meta_para.pixelFormat", static_cast<int>(param.inputImages[0].pixelFormat));
@@ -87,12 +87,14 @@ bool plexo_set_tuning(plexo_tuning& tuning, const plexo_param& param) {
     tuning.halfCols = frame.width / 2;
     tuning.pattern = pattern_word(bayer);
     tuning.ispGain = param.ispGain;
-    tuning.blackLevel = static_cast<int>(param.blackLevel);
     tuning.whiteLevel = (1 << depth) - 1;
-    if (tuning.blackLevel >= tuning.whiteLevel) return false;
-    const float stretch = stretched_gain(param.ispGain, tuning.blackLevel, tuning.whiteLevel);
-    for (int position = 0; position < 4; ++position)
-        tuning.posGain[position] = param.wbGain[colour_at(tuning.pattern, position)] * stretch;
+    for (int position = 0; position < 4; ++position) {
+        const int black = static_cast<int>(param.blackLevel[position]);
+        if (black >= tuning.whiteLevel) return false;
+        tuning.blackLevel[position] = black;
+        tuning.posGain[position] =
+            param.wbGain[colour_at(tuning.pattern, position)] * stretched_gain(param.ispGain, black, tuning.whiteLevel);
+    }
 
     tuning.lscEnable = param.lscEnable;
     tuning.lscCols = param.lscCols;

@@ -84,7 +84,7 @@ TEST_P(Flow, FollowsTexture) {
     ASSERT_NE(env, nullptr);
     OclMfState state(*env);
     plexo_param param;
-    param.blackLevel = capture.records()[0].black_level[0];
+    std::ranges::copy(capture.records()[0].black_level, param.blackLevel);
     param.sensorGain = shape.gain * 5;
     for (int i = 0; i < 3; ++i) param.wbGain[i] = capture.records()[0].awb_gain[2 - i];
     param.frameCount = 2;

@@ -20,9 +20,9 @@ using namespace nyxe;
 // Types with how often each follows the other: "short* 3 int" is three pointers and an int.
 const std::map<std::string, std::string> kArguments = {
     {"Knl_lenshade", "float* int float* int 3 float"},
-    {"Knl_Luminary", "short* int float* int short* int float 6 int 2 float"},
-    {"Knl_Luminary0", "short* int short* int 3 float 6"},
-    {"Knl_Luminary1", "short* int float* int short* int float 7"},
+    {"Knl_Luminary", "short* int float* int short* int float 5 float4 int 2 float"},
+    {"Knl_Luminary0", "short* int short* int 3 float 5 float4"},
+    {"Knl_Luminary1", "short* int float* int short* int float 5 float4 float"},
     {"Knl_CalGrayImg", "ushort* int 3 uchar* int 3 float 6"},
     {"Knl_Merge2", "short* 7 int 4"},
     {"Knl_InterGG2", "short* 4 int 5"},

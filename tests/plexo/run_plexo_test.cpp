@@ -1,6 +1,8 @@
 // The GPU merge as the pipeline runs it, on simulated bursts, judged against the truth.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <thread>
@@ -58,6 +60,22 @@ struct Shape {
     int demosaic = 0;
 };
 
+// As most sensors have it, a little off in each colour.
+void tell_black_levels_apart(tools::Capture& capture) {
+    constexpr std::array<int, 4> kOffset = {0, 1, 2, -1}; // in 10-bit units
+    for (tools::CapturedFrame& frame : capture.frames) {
+        const auto at = [&](int position) { return kOffset[position] * (1 << (capture.depth - 10)); };
+        for (int position = 0; position < 4; ++position)
+            frame.info.blackLevel[position] += static_cast<std::uint32_t>(at(position));
+        for (int y = 0; y < capture.height; ++y)
+            for (int x = 0; x < capture.width; ++x) {
+                std::uint16_t& sample = frame.samples[static_cast<std::size_t>(y) * (capture.pitch / 2) + x];
+                sample =
+                    static_cast<std::uint16_t>(std::clamp(sample + at(y % 2 * 2 + x % 2), 0, (1 << capture.depth) - 1));
+            }
+    }
+}
+
 class SingleFrame : public testing::TestWithParam<Shape> {};
 
 // Demosaicing keeps the samples that were there, so one frame comes back as it went in, but for its corrections.
@@ -67,6 +85,7 @@ TEST_P(SingleFrame, ComesBackCorrected) {
     settings.bayer = shape.bayer;
     settings.depth = shape.depth;
     tools::Capture capture = sim::simulate(sim::street_scene(shape.width, shape.height).dimmed(0.5f), settings);
+    tell_black_levels_apart(capture);
 
     tools::Capture expected = capture;
     _tag_RAWImage frame = expected.records()[0];

@@ -42,7 +42,7 @@ float16 lens_gains(global const float* row, int4 cells, float xmul) {
 // Brings samples to the scale of all later stages: black is 0, white 16383, gains applied. Noise below black stays
 // negative, or the mean of many frames would be too bright in the shadows. They are written back in place.
 
-float4 normalise_cell(global short* cell, int src_step, float4 gain, float dark) {
+float4 normalise_cell(global short* cell, int src_step, float4 gain, float4 dark) {
     const float4 sample = (float4)(cell[0], cell[1], cell[src_step], cell[src_step + 1]);
     const float4 level = clamp((sample - dark) * gain, -16383.0f, 16383.0f);
     cell[0] = nearest(level.x);
@@ -53,8 +53,8 @@ float4 normalise_cell(global short* cell, int src_step, float4 gain, float dark)
 }
 
 // One row of four cells.
-float8 normalised(short8 row, float8 gain, float dark) {
-    return clamp((convert_float8(row) - dark) * gain, -16383.0f, 16383.0f);
+float8 normalised(short8 row, float8 gain, float2 dark) {
+    return clamp((convert_float8(row) - (float8)(dark, dark, dark, dark)) * gain, -16383.0f, 16383.0f);
 }
 short8 nearest8(float8 level) { return convert_short8(convert_int8(level + 32768.5f) - 32768); } // as nearest()
 
@@ -62,11 +62,11 @@ short8 nearest8(float8 level) { return convert_short8(convert_int8(level + 32768
 short to_luminance(float level, float dmul) { return clamp(level * dmul, 0.0f, 2047.0f) + 0.5f; }
 
 // Four cells, or fewer at the end of a row. Four gains a cell.
-void luminance(global short* cells, int src_step, int count, float16 gain, global short* out, float dmul, float dark) {
+void luminance(global short* cells, int src_step, int count, float16 gain, global short* out, float dmul, float4 dark) {
     if (count >= 4) {
         const short8 above = vload8(0, cells), below = vload8(0, cells + src_step);
-        const float8 upper = normalised(above, (float8)(gain.s0145, gain.s89cd), dark);
-        const float8 lower = normalised(below, (float8)(gain.s2367, gain.sabef), dark);
+        const float8 upper = normalised(above, (float8)(gain.s0145, gain.s89cd), dark.lo);
+        const float8 lower = normalised(below, (float8)(gain.s2367, gain.sabef), dark.hi);
         vstore8(nearest8(upper), 0, cells);
         vstore8(nearest8(lower), 0, cells + src_step);
         const float4 mean = (upper.even + upper.odd + lower.even + lower.odd) * 0.25f;
@@ -83,7 +83,7 @@ void luminance(global short* cells, int src_step, int count, float16 gain, globa
 // Four cells of four rows a work item.
 kernel void Knl_Luminary(global short* restrict src, int src_step, global const float* restrict lscbuf, int lsc_step,
                          global short* restrict pDst, int dst_step, float dwb0, float dwb1, float dwb2, float dwb3,
-                         float dmul, float dark, int cols, int rows, float xmul) {
+                         float dmul, float4 dark, int cols, int rows, float xmul) {
     const int x = get_global_id(0) * 4;
     const float4 balance = (float4)(dwb0, dwb1, dwb2, dwb3) * (1.0f / 1024.0f);
     const int4 cells = min(x + (int4)(0, 1, 2, 3), cols - 1);
@@ -97,7 +97,7 @@ kernel void Knl_Luminary(global short* restrict src, int src_step, global const 
 
 // Without a lens-shading map.
 kernel void Knl_Luminary0(global short* restrict src, int src_step, global short* restrict pDst, int dst_step, int cols,
-                          int rows, float dwb0, float dwb1, float dwb2, float dwb3, float dmul, float dark) {
+                          int rows, float dwb0, float dwb1, float dwb2, float dwb3, float dmul, float4 dark) {
     const int x = get_global_id(0) * 4;
     const int y = get_global_id(1);
     const float4 gain = {dwb0, dwb1, dwb2, dwb3};
@@ -108,7 +108,7 @@ kernel void Knl_Luminary0(global short* restrict src, int src_step, global short
 // Counts the brighter sample of each column alone, which shows coloured light better. One work item a cell.
 kernel void Knl_Luminary1(global short* restrict src, int src_step, global const float* restrict lscbuf, int lsc_step,
                           global short* restrict pDst, int dst_step, float dwb0, float dwb1, float dwb2, float dwb3,
-                          float dmul, float dark, float xmul) {
+                          float dmul, float4 dark, float xmul) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
     const float4 gain = (float4)(dwb0, dwb1, dwb2, dwb3) * (1.0f / 1024.0f);

@@ -1,4 +1,5 @@
 // Merges the burst on the GPU, with PLEXO: it goes there as it is and comes back as one colour picture.
+#include <algorithm>
 #include <cmath>
 
 #include "base/frame_image.h"
@@ -36,7 +37,7 @@ float noise_gain(const MergeJob& job) {
 
 void describe_scene(const MergeJob& job, plexo_param& plexo) {
     const _tag_RAWImage& reference = job.frames[0];
-    plexo.blackLevel = reference.black_level[0];
+    std::ranges::copy(reference.black_level, plexo.blackLevel);
     for (int colour = 0; colour < 3; ++colour) plexo.wbGain[colour] = reference.awb_gain[2 - colour];
     plexo.sensorGain = noise_gain(job);
     plexo.ispGain = job.digital_gain;
