@@ -69,6 +69,47 @@ TEST(Simulator, ExposesLikeACamera) {
     EXPECT_EQ(lamp.frames[2].samples, std::vector<std::uint16_t>(64 * 64, 1023));
 }
 
+TEST(Simulator, BlursAllButOneBrightFrame) {
+    CaptureSettings settings = burst(6);
+    settings.exposures[0].ev = -2;
+    settings.blur = 10;
+    const SimulatedCapture capture = simulate(street_scene(256, 192), settings);
+    EXPECT_LE(capture.blur(0), 2.5f);
+    int steady = 0;
+    for (int i = 1; i < 6; ++i) {
+        steady += capture.blur(i) == 0;
+        if (capture.blur(i) > 0) {
+            EXPECT_NEAR(capture.blur(i), 6.5f, 3.6f) << i;
+        }
+    }
+    EXPECT_EQ(steady, 1);
+}
+
+TEST(Simulator, GivesEveryColourItsBlackLevel) {
+    CaptureSettings settings = steady({{}});
+    settings.black_levels = {64, 65.5f, 66, 100};
+    settings.depth = 12;
+    SimulatedCapture capture = simulate(flat_scene(64, 64, {0, 0, 0}), settings);
+    const _tag_RAWImage frame = capture.records()[0];
+    for (std::size_t i = 0; i < 4; ++i) {
+        EXPECT_EQ(frame.black_level[i], std::lround(4 * settings.black_levels[i]));
+        double mean = 0;
+        for (int y = 0; y < 64; y += 2)
+            for (int x = 0; x < 64; x += 2)
+                mean += frame.view().at(x + static_cast<int>(i) % 2, y + static_cast<int>(i) / 2) / 1024.0;
+        EXPECT_NEAR(mean, frame.black_level[i], 2) << i;
+    }
+}
+
+TEST(Simulator, PassersByCoverTheirShare) {
+    for (const float share : {0.03f, 0.1f, 0.3f}) {
+        Scene scene = flat_scene(640, 480, {0.2f, 0.2f, 0.2f});
+        scene.movers = passers_by(scene, share);
+        const SimulatedCapture capture = simulate(scene, steady({{}}));
+        EXPECT_NEAR(cv::countNonZero(capture.moving(0, 0)) / (640 * 480 * share), 1, 0.25) << share;
+    }
+}
+
 TEST(Simulator, PutsColoursWhereTheBayerOrderSays) {
     for (int order = ZBP_RGGB; order <= ZBP_BGGR; ++order) {
         CaptureSettings settings = steady({{}});

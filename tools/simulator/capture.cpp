@@ -81,6 +81,48 @@ cv::Matx33d hand_shake(const CaptureSettings& settings, int width, int height, i
     return lens * about_x * about_y * about_z * lens.inv();
 }
 
+// The brightest frame that the hand holds still; the others are blurred.
+std::size_t steady_frame(const CaptureSettings& settings) {
+    std::vector<std::size_t> bright;
+    for (std::size_t i = 0; i < settings.exposures.size(); ++i)
+        if (settings.exposures[i].ev > -0.5f) bright.push_back(i);
+    return bright.empty() ? settings.exposures.size() : bright[scramble(settings.seed) % bright.size()];
+}
+
+// Every frame is blurred by 0.3 to 1 of the settings' blur, each in a direction of its own, and less when its shutter
+// closes earlier.
+Movement hand_movement(const CaptureSettings& settings, std::size_t frame, std::uint64_t place) {
+    const Exposure& exposure = settings.exposures[frame];
+    const auto random = [&](int i) { return uniform(place ^ (0xB1u + static_cast<std::uint64_t>(i))); };
+    float length = exposure.blur;
+    if (settings.blur > 0 && frame != steady_frame(settings))
+        length += settings.blur * (0.3f + 0.7f * random(0)) * std::exp2(exposure.ev) / exposure.isp_gain;
+    const float angle = 6.2832f * random(1), bend = 0.5f * (2 * random(2) - 1);
+    const cv::Point2f way = cv::Point2f(std::cos(angle), std::sin(angle)) * length;
+    return {way, cv::Point2f(-way.y, way.x) * bend};
+}
+
+// The places along the movement, their mean at 0.
+std::vector<cv::Point2f> path(const Movement& movement) {
+    if (movement.length() <= 0) return {{0, 0}};
+    std::vector<cv::Point2f> places(std::max<std::size_t>(2, static_cast<std::size_t>(movement.length() * 1.5f)));
+    cv::Point2f mean;
+    for (std::size_t i = 0; i < places.size(); ++i) {
+        const float way = static_cast<float>(i) / static_cast<float>(places.size() - 1) - 0.5f;
+        places[i] = movement.way * way + movement.bend * (way * way);
+        mean += places[i] / static_cast<float>(places.size());
+    }
+    for (cv::Point2f& place : places) place -= mean;
+    return places;
+}
+
+// Leaves and cloth in the wind: every place swings about its own, neighbours nearly alike.
+cv::Point2f swung(cv::Point2f at, float sway, int width, float time) {
+    const float u = 6.2832f * at.x / static_cast<float>(width), v = 6.2832f * at.y / static_cast<float>(width);
+    return at + cv::Point2f(sway * std::sin(1.9f * time + 3 * u + 2 * v),
+                            0.4f * sway * std::sin(2.3f * time + 5 * v - 2 * u));
+}
+
 // Calls body(x, y, place in the mover's picture) for the pixels that it may cover, as the frame sees them.
 template <class Body>
 void visit(const Pose& pose, const Mover& mover, float time, const cv::Mat& picture, int width, int height,
@@ -100,7 +142,7 @@ void visit(const Pose& pose, const Mover& mover, float time, const cv::Mat& pict
     parallel_rows(y1 - y0, x1 - x0, [&](int row) {
         for (int x = x0; x < x1; ++x) {
             const cv::Point2f at = map(pose.to_scene, static_cast<float>(x), static_cast<float>(y0 + row)) - corner;
-            body(x, y0 + row, Place(at.x, at.y));
+            body(x, y0 + row, at);
         }
     });
 }
@@ -117,7 +159,7 @@ CaptureSettings burst(int count, bool black_subtracted) {
     CaptureSettings settings;
     settings.exposures.assign(static_cast<std::size_t>(count), {});
     settings.depth = 14;
-    if (black_subtracted) settings.black_level = 0;
+    if (black_subtracted) settings.black_levels = {};
     return settings;
 }
 
@@ -132,41 +174,42 @@ SimulatedCapture::SimulatedCapture(const Scene& scene, const CaptureSettings& se
     for (std::size_t i = 0; i < settings.exposures.size(); ++i) {
         const Exposure& exposure = settings.exposures[i];
         const std::uint64_t place = scramble((std::uint64_t{settings.seed} << 32) + i);
-        poses_.push_back({hand_shake(settings, width, height, scene.margin(), place), static_cast<float>(i)});
+        poses_.push_back({hand_shake(settings, width, height, scene.margin(), place), static_cast<float>(i),
+                          hand_movement(settings, i, place)});
         tools::CapturedFrame frame;
         frame.ev = exposure.ev;
         frame.info = frame_info(settings, exposure);
         frame.samples.resize(static_cast<std::size_t>(pitch / 2) * static_cast<std::size_t>(height));
         const float gain = std::exp2(exposure.ev) / exposure.isp_gain;
-        expose(clean(poses_.back(), exposure.blur), settings, gain, place,
+        expose(clean(poses_.back(), poses_.back().movement), settings, gain, place,
                {frame.samples.data(), width, height, pitch});
         frames.push_back(std::move(frame));
     }
 }
 
-cv::Mat SimulatedCapture::clean(const Pose& pose, float blur) const {
+cv::Mat SimulatedCapture::clean(const Pose& pose, const Movement& movement) const {
     cv::Mat out(height, width, CV_32FC1);
     const std::array<std::size_t, 4> colours = bayer_colours(bayer);
-    const int steps = blur > 0 ? std::max(2, static_cast<int>(blur * 1.5f)) : 1;
+    const std::vector<cv::Point2f> places = path(movement);
     const auto margin = static_cast<float>(scene_.margin());
     parallel_rows(height, width, [&](int y) {
         float* row = out.ptr<float>(y);
         for (int x = 0; x < width; ++x) {
             const std::size_t colour = colours[position(x, y)];
-            const cv::Point2f at = map(pose.to_scene, static_cast<float>(x), static_cast<float>(y));
+            cv::Point2f at = map(pose.to_scene, static_cast<float>(x), static_cast<float>(y));
+            if (scene_.sway > 0) at = swung(at, scene_.sway, width, pose.time);
             float sum = 0;
-            for (int step = 0; step < steps; ++step) {
-                const float way =
-                    steps > 1 ? blur * (static_cast<float>(step) / static_cast<float>(steps - 1) - 0.5f) : 0;
-                sum += sample(scene_.light[colour], at.x + way * 0.8f + margin, at.y + way * 0.6f + margin);
-            }
-            row[x] = sum / (static_cast<float>(steps) * white_balance_[colour]);
+            for (const cv::Point2f place : places)
+                sum += sample(scene_.light[colour], at.x + place.x + margin, at.y + place.y + margin);
+            row[x] = sum / (static_cast<float>(places.size()) * white_balance_[colour]);
         }
     });
     for (const Mover& mover : scene_.movers) {
         const cv::Mat picture = mover.draw(pose.time);
-        visit(pose, mover, pose.time, picture, width, height, [&](int x, int y, const Place& place) {
-            const cv::Vec4f light = sample(picture, place);
+        visit(pose, mover, pose.time, picture, width, height, [&](int x, int y, cv::Point2f at) {
+            cv::Vec4f light = {0, 0, 0, 0};
+            for (const cv::Point2f place : places) light += sample(picture, Place(at.x + place.x, at.y + place.y));
+            light *= 1 / static_cast<float>(places.size());
             const std::size_t colour = colours[position(x, y)];
             float& value = out.at<float>(y, x);
             value = std::max(value * (1 - light[3]) + light[static_cast<int>(colour)] / white_balance_[colour], 0.0f);
@@ -180,8 +223,8 @@ cv::Mat SimulatedCapture::moving(int frame, int other) const {
     for (const float time : {pose(frame).time, pose(other).time})
         for (const Mover& mover : scene_.movers) {
             const cv::Mat picture = mover.draw(time);
-            visit(pose(frame), mover, time, picture, width, height, [&](int x, int y, const Place& place) {
-                if (sample(picture, place)[3] > 0.002f) mask.at<std::uint8_t>(y, x) = 255;
+            visit(pose(frame), mover, time, picture, width, height, [&](int x, int y, cv::Point2f at) {
+                if (sample(picture, Place(at.x, at.y))[3] > 0.002f) mask.at<std::uint8_t>(y, x) = 255;
             });
         }
     return mask;

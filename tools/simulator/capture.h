@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <vector>
 
@@ -19,7 +20,7 @@ namespace nyxe::sim {
 struct Exposure {
     float ev = 0;       // in stops, 0 for the brightest
     float isp_gain = 1; // left to the image processor: the samples are darker by it
-    float blur = 0;     // how far the hand moves while the shutter is open, in pixels
+    float blur = 0;     // how far the hand moves while the shutter is open, in pixels: beside that of the settings
 };
 
 struct CaptureSettings {
@@ -28,10 +29,11 @@ struct CaptureSettings {
     float adrc_gain = 1; // asked of the image processor, as isp_gain is, but the same for all frames
     int depth = 10;
     int bayer = ZBP_RGGB;
-    int black_level = 64;                                 // in 10-bit units
+    std::array<float, 4> black_levels = {64, 64, 64, 64}; // by position of the Bayer cell, in 10-bit units
     int padding = 0;                                      // samples after the end of every row
     float shake = 6;                                      // typical shift between two frames, in pixels
     float turn = 0.05f;                                   // typical roll between two frames, in degrees
+    float blur = 0;                                       // most that the hand moves within a frame, in pixels
     float falloff = 0.6f;                                 // a corner needs 1 + this as gain
     float noise = 1;                                      // factor on the variance of the noise; 0 for none
     std::array<float, 3> white_balance = {1.9f, 1, 1.6f}; // R, G, B
@@ -42,10 +44,19 @@ struct CaptureSettings {
 // `count` equal frames for the merge modules, at 14 bits and with black subtracted or not.
 CaptureSettings burst(int count, bool black_subtracted = false);
 
+// How the picture moves over the sensor while the shutter is open: from -way / 2 to way / 2, on a slightly bent path.
+struct Movement {
+    cv::Point2f way = {};  // in pixels
+    cv::Point2f bend = {}; // likewise
+
+    float length() const { return std::hypot(way.x, way.y); }
+};
+
 // Where the camera stood for one frame.
 struct Pose {
     cv::Matx33d to_scene; // from pixels of the frame to pixels of the scene as a steady camera sees it
     float time = 0;       // in frames
+    Movement movement;
 };
 
 class SimulatedCapture : public tools::Capture {
@@ -54,7 +65,10 @@ public:
 
     // What the frame would show without noise, clipping and lens falloff, at the brightest exposure: CV_32FC1, one
     // value a sample, black at 0 and white at 1.
-    cv::Mat truth(int frame) const { return clean(pose(frame), 0); }
+    cv::Mat truth(int frame) const { return clean(pose(frame), {}); }
+
+    // How far the hand moved within the frame, in pixels.
+    float blur(int frame) const { return pose(frame).movement.length(); }
 
     // From pixels of one frame to pixels of another.
     cv::Matx33d homography(int from, int to) const { return pose(to).to_scene.inv() * pose(from).to_scene; }
@@ -64,7 +78,7 @@ public:
 
 private:
     const Pose& pose(int frame) const { return poses_[static_cast<std::size_t>(frame)]; }
-    cv::Mat clean(const Pose& pose, float blur) const;
+    cv::Mat clean(const Pose& pose, const Movement& movement) const;
 
     Scene scene_;
     std::array<float, 3> white_balance_;

@@ -10,8 +10,8 @@ struct LightScore {
     double darkest = 1; // 98 % of what clips in the reference frame is at least this bright
     double dull = 0;    // the share of it that is darker than a third of white
 
-    double ghosts = 0;   // lights where there are none, by their area against that of the lights
-    double hue = 0;      // error of the colours of 9 in 10 unclipped places, in stops of R or B against G
+    double ghosts = 0;    // lights where there are none, by their area against that of the lights
+    double hue = 0;       // error of the colours of 9 in 10 unclipped places, in stops of R or B against G
     cv::Point worst = {}; // the middle of the largest fault among the lights
 };
 

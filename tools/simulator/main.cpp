@@ -26,7 +26,11 @@ constexpr const char* kUsage = R"(usage: simulate OUT [OPTION VALUE]...
   --padding N      unused samples after each row (default 0)
   --noise FACTOR   on the variance of the noise (default 1)
   --shake PIXELS   typical shift between frames (default 6)
+  --blur PIXELS    most that the hand moves within a frame; one bright frame stays sharp (default 0)
   --moving 0|1     someone walks by with a lamp (default 1 in the street, else 0)
+  --passing SHARE  people who cover that many percent of the picture walk by (default 0)
+  --sway PIXELS    how far everything swings in the wind (default 0)
+  --black LIST     the sensor's black level, or one for each place of the Bayer cell, in 10-bit units (default 64)
   --truth 0|1      also writes truth-00.raw and so on: each frame as a perfect sensor sees it, without noise, lens
                    falloff or clipping, at the brightest exposure, with black at 0 and white at 4096 (default 0)
   --mode N         camera mode (default 544)
@@ -57,6 +61,12 @@ public:
     template <class Number> Number number(const char* option, Number fallback, Number least, Number most) const {
         const auto found = values_.find(option);
         return found != values_.end() ? parse(option, found->second, least, most) : fallback;
+    }
+    std::vector<float> list(const char* option, const char* fallback, float least, float most) const {
+        std::istringstream items(text(option, fallback));
+        std::vector<float> values;
+        for (std::string item; std::getline(items, item, ',');) values.push_back(parse(option, item, least, most));
+        return values;
     }
     template <class Number>
     static Number parse(const std::string& option, const std::string& text, Number least, Number most) {
@@ -95,12 +105,17 @@ Scene make_scene(const Options& options) {
     throw std::runtime_error("--scene: there is no " + name);
 }
 
+std::array<float, 4> black_levels(const Options& options) {
+    const std::vector<float> levels = options.list("--black", "64", 0.0f, 512.0f);
+    if (levels.size() == 1) return {levels[0], levels[0], levels[0], levels[0]};
+    if (levels.size() != 4) throw std::runtime_error("--black takes 1 or 4 levels");
+    return {levels[0], levels[1], levels[2], levels[3]};
+}
+
 CaptureSettings make_settings(const Options& options) {
     CaptureSettings settings;
     settings.exposures.clear();
-    std::istringstream list(options.text("--ev", "-4,-2,0,0,0,0,0"));
-    for (std::string ev; std::getline(list, ev, ',');)
-        settings.exposures.push_back({Options::parse("--ev", ev, -16.0f, 0.0f)});
+    for (const float ev : options.list("--ev", "-4,-2,0,0,0,0,0", -16.0f, 0.0f)) settings.exposures.push_back({ev});
     if (settings.exposures.empty() || settings.exposures.size() > KEL_NYXE_MAX_FRAMES)
         throw std::runtime_error("--ev takes 1 to 20 exposures");
     settings.sensor_gain = options.number("--gain", settings.sensor_gain, 1.0f, 1000.0f);
@@ -109,6 +124,8 @@ CaptureSettings make_settings(const Options& options) {
     settings.padding = options.number("--padding", settings.padding, 0, 4096);
     settings.noise = options.number("--noise", settings.noise, 0.0f, 100.0f);
     settings.shake = options.number("--shake", settings.shake, 0.0f, 40.0f);
+    settings.blur = options.number("--blur", settings.blur, 0.0f, 40.0f);
+    settings.black_levels = black_levels(options);
     settings.seed = options.number("--seed", settings.seed, 0u, 0xFFFFFFFFu);
     return settings;
 }
@@ -128,6 +145,9 @@ void run(const Options& options) {
     Scene scene = make_scene(options);
     const bool street = options.text("--photo", "").empty() && options.text("--scene", "street") == "street";
     if (options.number("--moving", street ? 1 : 0, 0, 1)) scene.movers = {walking_figure(scene), moving_lamp(scene)};
+    if (const float share = options.number("--passing", 0.0f, 0.0f, 60.0f) / 100; share > 0)
+        for (Mover& mover : passers_by(scene, share)) scene.movers.push_back(std::move(mover));
+    scene.sway = options.number("--sway", 0.0f, 0.0f, 40.0f);
     scene = scene.dimmed(std::exp2(options.number("--light", 0.0f, -20.0f, 20.0f)));
     SimulatedCapture capture = simulate(scene, make_settings(options));
     capture.camera_mode = options.number("--mode", capture.camera_mode, 1, 100000);

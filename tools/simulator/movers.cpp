@@ -44,17 +44,36 @@ template <class Pick> void draw_figure(Canvas& canvas, float time, Pick&& pick) 
     canvas.ellipse({middle + 0.03f, 0.1f}, {0.006f, 0.008f}, 0, pick(hair));
 }
 
+// `tall` pixels, the top left corner at `position`.
+Mover figure(const Scene& scene, int tall, cv::Point2f position) {
+    Mover mover;
+    mover.draw = [=](float time) {
+        return picture(tall / 2, tall, [&](Canvas& canvas, auto&& pick) { draw_figure(canvas, time, pick); });
+    };
+    mover.position = position;
+    mover.speed = cv::Point2f(0.012f * static_cast<float>(scene.width), 0);
+    return mover;
+}
+
 } // namespace
 
 Mover walking_figure(const Scene& scene) {
-    const int height = scene.height * 2 / 5, width = height / 2;
-    Mover mover;
-    mover.draw = [=](float time) {
-        return picture(width, height, [&](Canvas& canvas, auto&& pick) { draw_figure(canvas, time, pick); });
-    };
-    mover.position = cv::Point2f(0.42f * static_cast<float>(scene.width), 0.52f * static_cast<float>(scene.height));
-    mover.speed = cv::Point2f(0.012f * static_cast<float>(scene.width), 0);
-    return mover;
+    return figure(scene, scene.height * 2 / 5,
+                  {0.42f * static_cast<float>(scene.width), 0.52f * static_cast<float>(scene.height)});
+}
+
+std::vector<Mover> passers_by(const Scene& scene, float share) {
+    constexpr float kCover = 0.115f; // of the square of a figure's height
+    constexpr float kMostEach = 0.07f;
+    const int count = std::max(1, static_cast<int>(std::ceil(share / kMostEach)));
+    const auto width = static_cast<float>(scene.width), height = static_cast<float>(scene.height);
+    const float tall = std::sqrt(share / static_cast<float>(count) * width * height / kCover);
+    std::vector<Mover> group;
+    for (int i = 0; i < count; ++i) {
+        const float middle = width * (static_cast<float>(i) + 0.45f) / static_cast<float>(count);
+        group.push_back(figure(scene, static_cast<int>(tall), {middle - tall / 4, height - tall}));
+    }
+    return group;
 }
 
 Mover moving_lamp(const Scene& scene) {

@@ -29,6 +29,7 @@ struct Scene {
     // brightest exposure.
     std::array<cv::Mat, 3> light;
     std::vector<Mover> movers;
+    float sway = 0; // how far everything else swings in the wind, in pixels
     std::vector<__tag_rect> faces;
 
     int margin() const { return (light[0].cols - width) / 2; }
@@ -60,5 +61,8 @@ Scene photo_scene(const cv::Mat& bgr, int width, int height);
 // A figure that walks by and a lamp that is carried past, for any scene.
 Mover walking_figure(const Scene& scene);
 Mover moving_lamp(const Scene& scene);
+
+// People who walk by together and cover that share of the picture.
+std::vector<Mover> passers_by(const Scene& scene, float share);
 
 } // namespace nyxe::sim

@@ -25,8 +25,13 @@ float squared_radius(float x, float y, int width, int height) {
     return (dx * dx + dy * dy) / 2;
 }
 
-std::uint32_t black_level(const CaptureSettings& settings) {
-    return static_cast<std::uint32_t>(settings.black_level) << (settings.depth - 10);
+// By position of the Bayer cell, in samples.
+std::array<std::uint32_t, 4> black_levels(const CaptureSettings& settings) {
+    std::array<std::uint32_t, 4> levels;
+    for (std::size_t i = 0; i < 4; ++i)
+        levels[i] = static_cast<std::uint32_t>(
+            std::lround(settings.black_levels[i] * static_cast<float>(1 << (settings.depth - 10))));
+    return levels;
 }
 
 } // namespace
@@ -37,8 +42,7 @@ void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, s
     const std::array<int, 4> channels = bayer_channels(settings.bayer);
     const float unit = static_cast<float>(1 << (settings.depth - 10));
     const float white = static_cast<float>((1 << settings.depth) - 1);
-    const float black = static_cast<float>(black_level(settings));
-    const float range = 1023.0f - static_cast<float>(settings.black_level);
+    const std::array<std::uint32_t, 4> blacks = black_levels(settings);
     const float shot = 0.15f * settings.sensor_gain * settings.noise;
     const float read = (0.04f * settings.sensor_gain * settings.sensor_gain + 2) * settings.noise;
     const float* table = normal_table();
@@ -51,7 +55,8 @@ void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, s
                 normals(scramble(place + static_cast<std::uint64_t>(y)) + static_cast<std::uint64_t>(x), table, random);
             const float radius = squared_radius(static_cast<float>(x), static_cast<float>(y), width, height);
             const int channel = channels[position(x, y)];
-            const float signal = light[x] * gain * range / lens_gain(settings.falloff, channel, radius);
+            const auto black = static_cast<float>(blacks[position(x, y)]);
+            const float signal = light[x] * gain * (1023 - black / unit) / lens_gain(settings.falloff, channel, radius);
             const float noisy = signal + random[x % 4] * std::sqrt(shot * signal + read);
             out[x] = static_cast<std::uint16_t>(std::clamp(noisy * unit + black + 0.5f, 0.0f, white));
         }
@@ -62,7 +67,8 @@ void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, s
 
 _tag_RAWFrameInfo frame_info(const CaptureSettings& settings, const Exposure& exposure) {
     _tag_RAWFrameInfo info = {};
-    std::fill_n(info.blackLevel, 4, black_level(settings));
+    const std::array<std::uint32_t, 4> blacks = black_levels(settings);
+    std::copy(blacks.begin(), blacks.end(), info.blackLevel);
     const std::array<float, 4> gains = bayer_spread(settings.white_balance.data(), settings.bayer);
     std::copy(gains.begin(), gains.end(), info.wbGain);
     info.shutter = 0.1f * std::exp2(exposure.ev) / exposure.isp_gain;
