@@ -123,7 +123,7 @@ void RAWImage_G_downsample(const _tag_RAWImage& frame, cv::Mat& gray) {
     const int even = std::min(at[kGreenOnRed], at[kGreenOnBlue]);
     const int odd = 1 - even;
     const int gain = std::clamp(round_half_away<int>(usable_gain(frame.ispGain)), 1, 1 << 14);
-    const int black = 2 * static_cast<int>(frame.black_level[0]);
+    const int black = static_cast<int>(frame.black_level[at[kGreenOnRed]] + frame.black_level[at[kGreenOnBlue]]);
     const auto samples = frame.view();
     parallel_rows(gray.rows, 4 * gray.cols, [&](int y) {
         const std::uint16_t* upper = samples.row(2 * y) + even;

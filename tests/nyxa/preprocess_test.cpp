@@ -66,6 +66,30 @@ TEST(Preprocess, AShuffledBracketComesOutSortedWithTheSharpestReference) {
         }
 }
 
+// Sensors differ, and so do the colours of one. Some camera modes cut a little less than is reported, none cuts less
+// than that.
+TEST(Preprocess, KeepsTheBlackLevelsThatTheCameraReports) {
+    const std::array<std::uint32_t, 4> reported = {60, 64, 66, 130};
+    struct Case {
+        int mode;
+        std::array<int, 4> lower; // than reported, at 14 bits
+    };
+    for (const Case& expected :
+         {Case{544, {}}, Case{1625, {}}, Case{1633, {}}, Case{1634, {}}, Case{514, {6, 2, 2, 6}}}) {
+        sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528));
+        FrameSet set;
+        set.frames = capture.records();
+        for (_tag_RAWImage& frame : set.frames) std::copy(reported.begin(), reported.end(), frame.black_level);
+        DSKMG_Param param = parameters();
+        param.cameramode = expected.mode;
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        for (std::size_t i = 0; i < 4; ++i)
+            EXPECT_EQ(static_cast<int>(set.mf_frames[0].black_level[i]),
+                      static_cast<int>(reported[i]) * 16 - expected.lower[i])
+                << "mode " << expected.mode << ", position " << i;
+    }
+}
+
 TEST(Preprocess, RefusesWhatIsNoBracket) {
     const sim::Scene scene = sim::street_scene(640, 528);
     const std::vector<std::vector<Exposure>> captures = {

@@ -30,14 +30,15 @@ int frame_luminance(const _tag_RAWImage& frame) {
 void brighten(const _tag_RAWImage& from, const _tag_RAWImage& to, float ratio) {
     constexpr int kLargestGain = (1 << 17) - 1; // times a sample of 14 bits still fits 32
     const int gain = std::min(truncate<std::int32_t>(ratio * 1024.0f), kLargestGain);
-    const int black = static_cast<int>(from.black_level[0]);
     const int white = static_cast<int>(white_level(from.depth));
     parallel_rows(from.height, from.width, [&](int y) {
         const std::uint16_t* in = from.view().row(y);
         std::uint16_t* out = to.view().row(y);
-        for (int x = 0; x < from.width; ++x)
+        for (int x = 0; x < from.width; ++x) {
+            const int black = static_cast<int>(from.black_level[y % 2 * 2 + x % 2]);
             out[x] =
                 static_cast<std::uint16_t>(std::clamp((((in[x] - black) * gain + 512) >> 10) + black, black, white));
+        }
     });
 }
 

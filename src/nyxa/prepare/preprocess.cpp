@@ -62,6 +62,7 @@ void adjust_lsc_table(_tag_KEL_LenshadingTable& grid, float strength) {
         std::for_each_n(table, points, [=](float& gain) { gain = 1 - strength + strength * gain; });
 }
 
+// What the camera reports holds for its sensor, whatever the level: only the tuned offsets lower it.
 void adjust_blacklevel(std::vector<_tag_RAWImage>& frames, const CaptureTuning& tuning) {
     const std::array<int, 4> channels = bayer_channels(frames[0].bayer);
     for (std::size_t i = 2; i < frames.size(); ++i)
@@ -69,7 +70,7 @@ void adjust_blacklevel(std::vector<_tag_RAWImage>& frames, const CaptureTuning& 
             const bool is_green = channels[position] == kGreenOnRed || channels[position] == kGreenOnBlue;
             const int level = static_cast<int>(frames[i].black_level[position]) -
                               (is_green ? tuning.green_bl_offset : tuning.red_blue_bl_offset);
-            frames[i].black_level[position] = static_cast<std::uint32_t>(std::clamp(level, 0, 1024));
+            frames[i].black_level[position] = static_cast<std::uint32_t>(std::max(level, 0));
         }
 }
 
