@@ -65,9 +65,10 @@ cv::Mat rebuild(const PyramidBlend& pyramids, int count, const cv::Mat& face_mas
     bool limit_detail = false;
     cv::Mat fused = pyramids.coarsest();
     if (!base_offset.empty()) {
-        cv::Mat offset;
-        cv::resize(base_offset, offset, fused.size(), 0, 0, cv::INTER_AREA);
-        fused += offset;
+        // Reduced as the images are: anything else would lie half a coarse pixel beside them.
+        std::vector<cv::Mat> offsets;
+        cv::buildPyramid(base_offset, offsets, pyramids.levels() - 1, cv::BORDER_REFLECT_101);
+        fused += offsets.back();
     }
     for (int level = pyramids.levels() - 2; level >= 0; --level) {
         const auto index = static_cast<std::size_t>(level);

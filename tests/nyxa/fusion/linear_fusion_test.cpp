@@ -228,6 +228,24 @@ TEST(SingleRawHdr, IsNeverBlack) {
     EXPECT_EQ(mean_at(-20), darkest);
 }
 
+// A large bright screen and what surrounds it: turned upside down, the scene gives the same picture upside down.
+TEST(SingleRawHdr, TreatsAllSidesAlike) {
+    for (const cv::Rect screen : {cv::Rect(300, 200, 420, 360), cv::Rect(60, 60, 700, 500)})
+        for (const float light : {0.05f, 0.25f, 0.6f}) {
+            cv::Mat frame(768, 1024, CV_32SC1, cv::Scalar(0.004 * (1 << 18)));
+            frame(screen).setTo(light * (1 << 18));
+            const auto toned = [](const cv::Mat& source) {
+                cv::Mat picture(source.size(), CV_16UC1);
+                Single_Raw_HDR(source, picture, ZBP_RGGB, {}, {.range = 5, .strength = 10, .contrast = 10}, 14);
+                return brightness_map(picture);
+            };
+            cv::Mat turned, back;
+            cv::flip(frame, turned, -1);
+            cv::flip(toned(turned), back, -1);
+            EXPECT_LT(cv::norm(toned(frame), back, cv::NORM_INF), 0.2) << screen << light;
+        }
+}
+
 // The merge applies the camera's dynamic-range gain to the reference alone. The darker exposures have to fit all the
 // same: the whole picture changes alike.
 TEST(LinearFusion, TheCamerasOwnGainLeavesNoSeam) {
