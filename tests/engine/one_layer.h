@@ -140,6 +140,12 @@ public:
         return *this;
     }
 
+    // On the GPU, another environment than the writer's choice. Its record is as large as that one's.
+    OneLayer& by(std::uint32_t environment) {
+        environment_ = environment;
+        return *this;
+    }
+
     // The code of the create, shape inference or run that failed. Throws when the writer refuses the layer.
     std::uint32_t run_code() {
         std::vector<std::vector<std::uint8_t>> results;
@@ -203,7 +209,12 @@ private:
                         find_layer_class(type_)->object_size - sizeof(KelN_Layer));
         for (const Operand& operand : constants_) writer.constant(layer, operand.form, operand.bytes.data());
         for (const std::uint32_t output : outputs) writer.output(output);
-        return writer.finish();
+        Model model = writer.finish();
+        if (environment_ != 0 && runner_ == kRunnerOpenCl) {
+            KelN_Net& net = header(model);
+            net.at<std::uint32_t>(net.at<KelN_Layer>(net.element(net.middle, 0)).environment) = kIdBit | environment_;
+        }
+        return model;
     }
 
     static const KelN_IOLayer& output_layer(LoadedNet& net, std::uint32_t index) {
@@ -226,6 +237,7 @@ private:
     KelN_OpType type_;
     std::uint32_t runner_ = kRunnerCpu;
     bool half_ = false;
+    std::uint32_t environment_ = 0;
     std::vector<TensorForm> outputs_;
     std::vector<Operand> inputs_, constants_;
     std::vector<std::uint8_t> parameters_;

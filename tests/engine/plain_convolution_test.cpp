@@ -82,6 +82,12 @@ TEST(Convolution, SumsFloats) {
                         });
                         ASSERT_NEAR(out.data[place(out, n, o, y, x)], std::max(0., sum), 1e-4);
                     }
+
+        // The same weights as a second input: a row of numbers for each output. The bias then stands alone.
+        OneLayer by_input(KelN_OpType::Conv);
+        by_input.parameters<KelN_ConvLayer>() = layer.parameters<KelN_ConvLayer>();
+        const Values<float> rows({c.outputs, 1, c.inputs / c.groups, c.kernel_h * c.kernel_w}, weights.data);
+        EXPECT_EQ(by_input.input(in).input(rows).constant(bias).run().data, out.data);
     }
 }
 

@@ -41,7 +41,7 @@ bool feeds_all(const onnx::GraphProto& graph) {
 
 // Pooling lacks places of the maxima there, and inputs lack bytes.
 bool gpu_lacks(const std::string& message) {
-    constexpr const char* kLayers[] = {"HardSigmoid", "Input", "Pooling", "Pooling3D", "Unpooling"};
+    constexpr const char* kLayers[] = {"Input", "Pooling", "Pooling3D", "Unpooling"};
     return std::any_of(std::begin(kLayers), std::end(kLayers),
                        [&](const char* layer) { return message.ends_with(std::string(" ") + layer); });
 }

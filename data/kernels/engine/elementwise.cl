@@ -21,6 +21,14 @@ kernel void kernel_elu(Source in, Shape in_shape, Target out, Shape out_shape, f
     store(out, out_shape, x, y, plane, select(alpha * (exp(v) - 1), v, v > 0));
 }
 
+// Comparisons leave what is no number alone.
+kernel void kernel_hardsigmoid(Source in, Shape in_shape, Target out, Shape out_shape, float slope, float offset) {
+    HERE;
+    const Lanes v = load(in, in_shape, x, y, plane) * slope + offset;
+    const Lanes below = select(v, (Lanes)1, v > 1);
+    store(out, out_shape, x, y, plane, select(below, (Lanes)0, below < 0));
+}
+
 // Slopes are one a channel, or one for all, or none at all: then 0. Nothing goes above the bound.
 kernel void kernel_relu(Source in, Shape in_shape, Target out, Shape out_shape, Constants slopes, int slope_count,
                         float bound) {

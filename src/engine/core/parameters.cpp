@@ -2,21 +2,10 @@
 #include <cstring>
 
 #include "engine/core/net.h"
+#include "engine/core/shared_record.h"
 
 namespace nyxe::engine {
 namespace {
-
-// What OpenCL nets of level 1 share with their caller.
-struct SharedRecord {
-    std::uint8_t reserved[56];
-    std::uint32_t state;
-};
-constexpr std::uint32_t kMeasures = 1; // runs compute their statistics anew
-
-SharedRecord* shared_record(KelN_Net& net) {
-    const KelN_NetExtension* more = extension(net);
-    return more != nullptr && more->level != 0 ? static_cast<SharedRecord*>(more->shared_record) : nullptr;
-}
 
 std::size_t parameter_size(std::uint32_t type) {
     const bool known = type == kF32 || type == kU8 || type == kI32 || type == kU16;
@@ -51,15 +40,16 @@ std::uint32_t KelN_Net_SetLayerParam(KelN_Net& net, std::uint32_t key, const voi
 }
 
 std::uint32_t KelN_Net_SetExtFlag(KelN_Net& net, std::uint32_t value) {
-    SharedRecord* record = shared_record(net);
+    KelN_SharedRecord* record = shared_record(net);
     if (record == nullptr) return kNetUnsupported;
+    constexpr std::uint32_t kMeasures = KelN_SharedRecord::kMeasures;
     record->state = value == 0 ? record->state | kMeasures : record->state & ~kMeasures;
     return kNetOk;
 }
 
 bool KelN_Net_KeepsStatistics(KelN_Net& net) {
-    const SharedRecord* record = shared_record(net);
-    return record != nullptr && (record->state & kMeasures) == 0;
+    const KelN_SharedRecord* record = shared_record(net);
+    return record != nullptr && (record->state & KelN_SharedRecord::kMeasures) == 0;
 }
 
 } // namespace nyxe::engine

@@ -30,6 +30,14 @@ bool same_extents(const KelN_Tensor& a, const KelN_Tensor& b, std::uint32_t but)
     return true;
 }
 
+bool same_size(const KelN_Tensor& a, const KelN_Tensor& b) {
+    const auto size = [](const KelN_Tensor& tensor) {
+        return std::uint64_t{planes(tensor)} * tensor.shape[kH] * tensor.shape[kW];
+    };
+    return size(a) == size(b);
+}
+std::uint32_t refuse_size() { return KELN_FAIL(kNetInvalid, "Error: a reshape changes the number of elements."); }
+
 // Output axis k takes the input's axis order[k]; the kernel wants it the other way round.
 std::uint32_t permute(const OperatorCall& call, const std::uint32_t (&order)[5]) {
     int from[5] = {-1, -1, -1, -1, -1};
@@ -69,12 +77,25 @@ std::uint32_t run_transpose(const OperatorCall& call) {
 std::uint32_t run_reshape(const OperatorCall& call) {
     const KelN_Tensor& in = call.input();
     const KelN_Tensor& out = call.output();
-    if (std::uint64_t{planes(in)} * in.shape[kH] * in.shape[kW] !=
-        std::uint64_t{planes(out)} * out.shape[kH] * out.shape[kW])
-        return KELN_FAIL(kNetInvalid, "Error: a reshape changes the number of elements.");
+    if (!same_size(in, out)) return refuse_size();
     const bool channels_first =
         find_layer_class(call)->type == KelN_OpType::Reshape && call.layer<KelN_ReshapeLayer>().order == kInterleaved;
     return move(call, channels_first ? "reshape_hwc" : "reshape_chw");
+}
+
+// Layers that a writer found to have nothing to do: their output is the input, mostly in the same memory.
+std::uint32_t run_nothing(const OperatorCall& call) {
+    if (call.inputs() == 0 || call.outputs() == 0) return kNetInvalid;
+    const KelN_Tensor& in = call.input();
+    const KelN_Tensor& out = call.output();
+    if (!same_size(in, out)) return refuse_size();
+    if (in.bound != out.bound) return move(call, "reshape_chw");
+    if (std::equal(in.shape, in.shape + 5, out.shape)) return kNetOk;
+    // Other rows in the same memory: no kernel reads what it writes.
+    KelN_Tensor copy = in;
+    if (!keep_tensor(call, copy)) return kNetTooSmall;
+    const std::uint32_t result = launch(call, "reshape_chw", items(call, copy), 0, in, copy);
+    return result != kNetOk ? result : launch(call, "reshape_chw", items(call, out), 0, copy, out);
 }
 
 std::uint32_t run_strided_slice(const OperatorCall& call) {

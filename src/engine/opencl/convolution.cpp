@@ -26,12 +26,17 @@ std::uint32_t add_border(const OperatorCall& call, const Border& border, KelN_Te
                   border.top, border.front, 0, 0);
 }
 
-// `groups` is the number of the layer's groups, `outputs` that of channels that they make together.
-bool weights_fit(const OperatorCall& call, std::uint32_t groups, std::uint64_t taps, bool has_bias) {
+// How many weights a layer of so many groups needs; 0 when its channels form no such groups.
+std::uint64_t weight_count(const OperatorCall& call, std::uint32_t groups, std::uint64_t taps) {
     const std::uint32_t inputs = call.input().shape[kC], outputs = call.output().shape[kC];
-    return groups > 0 && call.constants() > 0 && call.constant(0).layout <= kPlainOrder3D && inputs % groups == 0 &&
-           outputs % groups == 0 && constant_elements(call, 0) >= std::uint64_t{outputs} * (inputs / groups) * taps &&
-           (!has_bias || constant_elements(call, 1) >= outputs);
+    if (groups == 0 || inputs % groups != 0 || outputs % groups != 0) return 0;
+    return std::uint64_t{outputs} * (inputs / groups) * taps;
+}
+
+bool weights_fit(const OperatorCall& call, std::uint32_t groups, std::uint64_t taps, bool has_bias) {
+    const std::uint64_t needed = weight_count(call, groups, taps);
+    return needed != 0 && call.constants() > 0 && call.constant(0).layout <= kPlainOrder3D &&
+           constant_elements(call, 0) >= needed && (!has_bias || constant_elements(call, 1) >= call.output().shape[kC]);
 }
 
 // Whether the kernels can count the way from tap to tap. Models come from files.
@@ -48,13 +53,15 @@ bool countable(const Convolution& how, const Border& border) {
                        [](int pad) { return pad >= -kMostPadding && pad <= kMostPadding; });
 }
 
-std::uint32_t convolve(const OperatorCall& call, Convolution how, const Border& border, std::uint32_t activation,
-                       bool has_bias) {
+std::uint64_t taps(const Convolution& how) {
+    return std::uint64_t{1} * how.kernel_depth * how.kernel_height * how.kernel_width;
+}
+
+// The weights are a constant, or memory that holds them in the same order.
+template <class Weights>
+std::uint32_t convolve_with(const OperatorCall& call, const Weights& weights, Constant bias, Convolution how,
+                            const Border& border, std::uint32_t activation) {
     const KelN_Tensor& out = call.output();
-    if (!countable(how, border)) return KELN_FAIL(kNetUnsupported, "Error: the GPU lacks convolutions of such sizes.");
-    if (!weights_fit(call, how.groups, std::uint64_t{1} * how.kernel_depth * how.kernel_height * how.kernel_width,
-                     has_bias))
-        return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the convolution.");
     KelN_Tensor padded;
     const bool copies = border.needs_copy();
     if (copies) {
@@ -70,31 +77,72 @@ std::uint32_t convolve(const OperatorCall& call, Convolution how, const Border& 
                                : outputs == 1 && how.stride_width == 2 ? "_stride2"
                                                                        : "";
     const std::string kernel = (outputs == 1 ? "conv_depthwise" : "conv") + stride;
-    return launch(call, kernel.c_str(), size, 0, copies ? padded : call.input(), out, Constant{0}, bias(has_bias),
-                  slopes(call), how, activation_of(activation));
+    return launch(call, kernel.c_str(), size, 0, copies ? padded : call.input(), out, weights, bias, slopes(call), how,
+                  activation_of(activation));
+}
+
+std::uint32_t refuse_sizes() { return KELN_FAIL(kNetUnsupported, "Error: the GPU lacks convolutions of such sizes."); }
+std::uint32_t refuse_weights() { return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the convolution."); }
+
+std::uint32_t convolve(const OperatorCall& call, const Convolution& how, const Border& border, std::uint32_t activation,
+                       bool has_bias) {
+    if (!countable(how, border)) return refuse_sizes();
+    if (!weights_fit(call, how.groups, taps(how), has_bias)) return refuse_weights();
+    return convolve_with(call, Constant{0}, bias(has_bias), how, border, activation);
+}
+
+Convolution flat(const KelN_ConvLayer& conv) {
+    return {1,
+            number(conv.kernel_h),
+            number(conv.kernel_w),
+            1,
+            number(conv.stride_h),
+            number(conv.stride_w),
+            1,
+            number(conv.dilation_h),
+            number(conv.dilation_w),
+            0,
+            conv.pad_top,
+            conv.pad_left,
+            number(conv.groups)};
+}
+Border flat_border(const KelN_ConvLayer& conv) {
+    return {number(conv.border_type),
+            conv.border_value,
+            conv.pad_left,
+            conv.pad_right,
+            conv.pad_top,
+            conv.pad_bottom,
+            0,
+            0};
 }
 
 } // namespace
 
 std::uint32_t run_convolution(const OperatorCall& call) {
     const auto& conv = call.layer<KelN_ConvLayer>();
-    const Convolution how = {1,
-                             number(conv.kernel_h),
-                             number(conv.kernel_w),
-                             1,
-                             number(conv.stride_h),
-                             number(conv.stride_w),
-                             1,
-                             number(conv.dilation_h),
-                             number(conv.dilation_w),
-                             0,
-                             conv.pad_top,
-                             conv.pad_left,
-                             number(conv.groups)};
-    return convolve(call, how,
-                    {number(conv.border_type), conv.border_value, conv.pad_left, conv.pad_right, conv.pad_top,
-                     conv.pad_bottom, 0, 0},
-                    conv.activation, conv.has_bias != 0);
+    return convolve(call, flat(conv), flat_border(conv), conv.activation, conv.has_bias != 0);
+}
+
+// The second input has a batch item for every output channel. So the bias is the first constant.
+std::uint32_t run_convolution_by_input(const OperatorCall& call) {
+    const auto& conv = call.layer<KelN_ConvLayer>();
+    const Convolution how = flat(conv);
+    const Border border = flat_border(conv);
+    if (!countable(how, border)) return refuse_sizes();
+    const std::uint64_t needed = weight_count(call, conv.groups, taps(how));
+    const std::uint32_t outputs = call.output().shape[kC];
+    if (call.inputs() != 2 || needed == 0 || (conv.has_bias != 0 && constant_elements(call, 0) < outputs))
+        return refuse_weights();
+    const KelN_Tensor& source = call.input(1);
+    if (source.shape[kN] != outputs || std::uint64_t{planes(source)} * source.shape[kH] * source.shape[kW] != needed)
+        return refuse_weights();
+    const ocl::OclMem* weights = keep_floats(call, 1, needed);
+    if (weights == nullptr) return kNetTooSmall;
+    if (const std::uint32_t result = launch(call, "leave_float", items(call, source), 0, source, *weights);
+        result != kNetOk)
+        return result;
+    return convolve_with(call, *weights, {conv.has_bias != 0 ? 0 : UINT32_MAX}, how, border, conv.activation);
 }
 
 std::uint32_t run_convolution_3d(const OperatorCall& call) {

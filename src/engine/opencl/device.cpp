@@ -5,7 +5,9 @@
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 #include "engine/core/runner.h"
+#include "engine/core/shared_record.h"
 #include "engine/layers/convolution.h"
+#include "engine/opencl/operators.h"
 #include "engine/opencl/planner.h"
 
 namespace nyxe::engine {
@@ -32,20 +34,25 @@ constexpr EnvironmentOf kEnvironments[] = {
     {Op::StridedSlice, 795}, {Op::MathFunction, 794}, {Op::NormalizeNN, 832}, {Op::Padding, 733}, {Op::Crop, 889},
     {Op::ELU, 876}, {Op::Op82, 678}, {Op::Batch2Space, 698}, {Op::Space2Batch, 699}, {Op::MatMul, 734},
     {Op::ArgMax, 835}, {Op::Op105, 840}, {Op::GridSample, 872}, {Op::ArgMin, 873}, {Op::Gather, 888}, {Op::TopK, 887},
-    {Op::CostVolume, 953}, {Op::Op115, 908},
+    {Op::CostVolume, 953}, {Op::Op115, 908}, {Op::HardSigmoid, 469}, {Op::Pooling3D, 829},
+    // What other writers choose too.
+    {Op::Conv, 312}, {Op::Conv, 640}, {Op::Scale, 701}, {Op::Scale, 823}, {Op::Op24, 701}, {Op::Op24, 823},
 };
 // clang-format on
 
-constexpr std::uint32_t kTransformedConvolution = 312;
+constexpr std::uint32_t kConvolution = 123, kTransformedConvolution = 312, kConvolutionByInput = 640;
+// Writers choose them for layers that they found to have nothing to do.
+constexpr std::uint32_t kNothing[] = {275, 278, 302};
 
-// The GPU has no bytes between layers, and no record of where a maximum came from.
+// The GPU has no bytes between layers, no record of where a maximum came from, and no windows of three dimensions.
 bool suits_gpu(const LayerCall& call, Op type) {
     const auto is_float = [](const KelN_Tensor& tensor) { return tensor.type == kF32 || tensor.type == kF16; };
     for (std::uint32_t i = 0; i < call.inputs(); ++i)
         if (!is_float(call.input(i))) return false;
     for (std::uint32_t i = 0; i < call.outputs(); ++i)
         if (!is_float(call.output(i))) return false;
-    return type != Op::Pooling || call.outputs() == 1;
+    if (type == Op::Pooling3D && call.layer<KelN_Pooling3DLayer>().global == 0) return false;
+    return (type != Op::Pooling && type != Op::Pooling3D) || call.outputs() == 1;
 }
 
 // Transformed convolutions pay when many channels share the transforms.
@@ -57,6 +64,11 @@ bool gains_by_transforms(const LayerCall& call) {
            conv.border_value == 0 && std::min(call.input().shape[kC], conv.channels) >= kMany;
 }
 
+std::uint32_t convolution_id(const LayerCall& call) {
+    if (call.inputs() > 1) return kConvolutionByInput;
+    return gains_by_transforms(call) ? kTransformedConvolution : kConvolution;
+}
+
 std::uint32_t create_environment(KelN_Device&, KelN_Net& net, std::uint32_t offset) {
     if (offset == 0 || net.at<KelN_Layer>(offset).environment != 0) return kNetInvalid;
     const LayerCall call{net, offset};
@@ -65,8 +77,8 @@ std::uint32_t create_environment(KelN_Device&, KelN_Net& net, std::uint32_t offs
     const auto found = std::find_if(std::begin(kEnvironments), std::end(kEnvironments),
                                     [&](const EnvironmentOf& row) { return row.type == layer->type; });
     if (found == std::end(kEnvironments) || !suits_gpu(call, layer->type)) return kNetTooSmall;
-    const bool transforms = layer->type == Op::Conv && gains_by_transforms(call);
-    call.layer().environment = qubo_object_new(net, kIdBit | (transforms ? kTransformedConvolution : found->id));
+    const std::uint32_t id = layer->type == Op::Conv ? convolution_id(call) : found->id;
+    call.layer().environment = qubo_object_new(net, kIdBit | id);
     return call.layer().environment != 0 ? kNetOk : kNetTooSmall;
 }
 
@@ -80,15 +92,27 @@ std::uint32_t release(KelN_Device&) { return kNetOk; }
 std::uint32_t bind_memory(KelN_Device&, KelN_Net&, std::uint32_t) { return kNetOk; }
 void unbind_memory(KelN_Device&, KelN_Net& net, std::uint32_t constant) { net.at<KelN_Tensor>(constant).bound = 0; }
 
+// Takes the statistics of the caller's record to the GPU.
+std::uint32_t sync(KelN_Device&, KelN_Net& net) {
+    if (shared_record(net) == nullptr) return kNetUnsupported;
+    gpu_of(net).env().clear_status();
+    if (const std::uint32_t result = KelN_Net_ReshapeIfDirty(net); result != kNetOk) return result;
+    return for_all_layers(net, [](const LayerCall& call) -> std::uint32_t {
+        return find_environment_class(call)->extra != nullptr ? gpu::take_statistics(OperatorCall{call, 0, nullptr})
+                                                              : std::uint32_t{kNetOk};
+    });
+}
+
 constexpr KelN_DeviceOps kOperations = {
-    nullptr, release, bind_memory, unbind_memory, create_planner, create_environment, nullptr, nullptr};
+    nullptr, release, bind_memory, unbind_memory, create_planner, create_environment, nullptr, sync};
 
 } // namespace
 
 constinit KelN_Device kOpenClDevice = {&kOperations, kRunnerOpenCl};
 
 bool is_gpu_environment(KelN_OpType type, std::uint32_t id) {
-    return (type == Op::Conv && id == kTransformedConvolution) ||
+    const bool inner = type != Op::Input && type != Op::Output;
+    return (inner && std::count(std::begin(kNothing), std::end(kNothing), id) != 0) ||
            std::any_of(std::begin(kEnvironments), std::end(kEnvironments),
                        [&](const EnvironmentOf& row) { return row.type == type && row.id == id; });
 }

@@ -23,10 +23,16 @@ bool spreads(const KelN_Tensor& tensor, const KelN_Tensor& out) {
 std::uint32_t run_sigmoid(const OperatorCall& call) { return unary(call, "sigmoid"); }
 std::uint32_t run_tanh(const OperatorCall& call) { return unary(call, "tanh"); }
 std::uint32_t run_softplus(const OperatorCall& call) { return unary(call, "softplus"); }
-std::uint32_t run_hard_swish(const OperatorCall& call) { return unary(call, "hardswish"); }
 std::uint32_t run_elu(const OperatorCall& call) { return unary(call, "elu", real(call, 8)); }
 std::uint32_t run_math_function(const OperatorCall& call) {
     return unary(call, "math_function", number(call, 8), real(call, 9));
+}
+
+// Also serves HardSigmoid, which has parameters.
+std::uint32_t run_hard_swish(const OperatorCall& call) {
+    if (find_layer_class(call)->type != KelN_OpType::HardSigmoid) return unary(call, "hardswish");
+    const auto& layer = call.layer<KelN_HardSigmoidLayer>();
+    return unary(call, "hardsigmoid", layer.slope, layer.offset);
 }
 
 // ReLU and its like: of what is below zero the slope remains.
@@ -46,17 +52,29 @@ std::uint32_t run_clamp(const OperatorCall& call) {
     return unary(call, "clamp", Constant{0}, Constant{lower});
 }
 
-std::uint32_t run_scale(const OperatorCall& call) {
-    if (call.constants() == 0) return kNetInvalid;
-    const Activation activation = activation_of(call.layer<KelN_ScaleLayer>().activation);
+namespace {
+
+std::uint32_t scale(const OperatorCall& call, bool for_elements, std::uint32_t activation_code) {
+    const Activation activation = activation_of(activation_code);
     const bool has_bias = call.constants() > (activation.kind == kPReluActivation ? 2u : 1u); // slopes come last
-    const bool for_elements = call.constant(0).layout == kPlanar;
     const std::uint64_t needed =
         for_elements ? std::uint64_t{planes(call.input())} * call.input().shape[kH] * call.input().shape[kW]
                      : call.input().shape[kC];
     if (constant_elements(call, 0) < needed || (has_bias && constant_elements(call, 1) < needed))
         return KELN_FAIL(kNetInvalid, "Error: a scale has too few factors.");
     return unary(call, "scale", Constant{0}, bias(has_bias), slopes(call), int{for_elements}, activation);
+}
+
+} // namespace
+
+std::uint32_t run_scale(const OperatorCall& call) {
+    const bool for_elements = call.constants() > 0 && call.constant(0).layout == kPlanar;
+    return scale(call, for_elements, call.layer<KelN_ScaleLayer>().activation);
+}
+
+std::uint32_t run_scale_of_channels(const OperatorCall& call) {
+    const bool is_scale = find_layer_class(call)->type == KelN_OpType::Scale;
+    return scale(call, false, is_scale ? call.layer<KelN_ScaleLayer>().activation : std::uint32_t{kNoActivation});
 }
 
 std::uint32_t run_equal_select(const OperatorCall& call) {

@@ -11,7 +11,10 @@ namespace {
 constexpr std::uint64_t kSlack = 16 * kMostStep;           // elements that kernels may read past the end of a buffer
 constexpr const char* kImageSwitch = "NYXE_TENSOR_IMAGES"; // for PoCL, which has buffers first but images too
 
-// Weights of 16 bits halve the file; on the GPU they are floats, which kernels need not convert each time.
+std::uint64_t elements(const KelN_Tensor& tensor) { return tensor_bytes(tensor) / element_size(tensor.type); }
+
+} // namespace
+
 float value_at(const std::uint8_t* data, std::uint32_t type, std::uint64_t i) {
     switch (type) {
     case kF32: return reinterpret_cast<const float*>(data)[i];
@@ -21,10 +24,6 @@ float value_at(const std::uint8_t* data, std::uint32_t type, std::uint64_t i) {
     default: return data[i];
     }
 }
-
-std::uint64_t elements(const KelN_Tensor& tensor) { return tensor_bytes(tensor) / element_size(tensor.type); }
-
-} // namespace
 
 std::unique_ptr<GpuNet> GpuNet::create() {
     std::unique_ptr<GpuNet> gpu(new GpuNet);

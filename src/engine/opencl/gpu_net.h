@@ -76,4 +76,7 @@ inline std::uint64_t plane_elements(std::uint32_t width, std::uint32_t height) {
 
 gpu::Shape shape_of(const KelN_Tensor& tensor);
 
+// An element as a float. What halves a file as 16 bits need not be converted each time on the GPU.
+float value_at(const std::uint8_t* data, std::uint32_t type, std::uint64_t i);
+
 } // namespace nyxe::engine

@@ -47,6 +47,11 @@ template <class Layer> std::uint32_t prepare_convolution(const OperatorCall& cal
     return zeros ? prepare<"conv">(call) : prepare<"conv", "padding">(call);
 }
 
+std::uint32_t prepare_convolution_by_input(const OperatorCall& call) {
+    const std::uint32_t result = prepare_convolution<KelN_ConvLayer>(call);
+    return result != kNetOk ? result : prepare<"conversion">(call);
+}
+
 // The program, and constants that the kernels read like tensors.
 template <Text program> std::uint32_t prepare_operands(const OperatorCall& call) {
     const std::uint32_t result = prepare<program, "conversion">(call);
@@ -54,7 +59,10 @@ template <Text program> std::uint32_t prepare_operands(const OperatorCall& call)
 }
 
 std::uint32_t prepare_pooling(const OperatorCall& call) {
-    return call.layer<KelN_PoolingLayer>().global != 0 ? prepare<"reduction">(call) : prepare<"pooling">(call);
+    const auto& pool = call.layer<KelN_PoolingLayer>();
+    if (pool.global != 0) return prepare<"reduction">(call);
+    // Windows of one row are whole rows for some widths of the input.
+    return pool.kernel_h == 1 ? prepare<"pooling", "reduction">(call) : prepare<"pooling">(call);
 }
 
 // Whether every tensor's memory holds its shape of now.
@@ -76,6 +84,13 @@ constexpr KelN_OpEnvClass row(std::uint32_t id, Run* create, Run* run) {
     return {.id = id, .object_size = kRecord, .create = create, .setup = check_memory, .run = run};
 }
 
+// Environments that name a place for their statistics in the caller's record have room for it.
+constexpr KelN_OpEnvClass sharing(KelN_OpEnvClass one, std::uint32_t object_size) {
+    one.object_size = object_size;
+    one.extra = gpu::share_statistics;
+    return one;
+}
+
 // clang-format off
 constexpr KelN_OpEnvClass kOperators[] = {
     row(123, prepare_convolution<KelN_ConvLayer>, gpu::run_convolution),
@@ -87,10 +102,12 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(129, prepare<"softmax">, gpu::run_softmax),
     row(194, prepare_operands<"concat">, gpu::run_concat),
     row(265, prepare<"eltwise">, gpu::run_eltwise),
+    row(275, prepare<"arrangement">, gpu::run_nothing),
     row(276, prepare<"deconv">, gpu::run_deconvolution),
     row(277, prepare<"blocks">, gpu::run_depth_to_space),
+    row(278, prepare<"arrangement">, gpu::run_nothing),
     row(279, prepare<"arrangement">, gpu::run_reshape),
-    row(280, prepare<"normalisation">, gpu::run_instance_norm),
+    sharing(row(280, prepare<"normalisation">, gpu::run_instance_norm), 876),
     row(281, prepare<"arrangement">, gpu::run_permute),
     row(282, prepare<"elementwise">, gpu::run_relu),
     row(283, prepare<"detection">, gpu::run_prior_box),
@@ -106,6 +123,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(293, prepare<"resampling">, gpu::run_upsample),
     row(296, prepare<"elementwise">, gpu::run_tanh),
     row(301, prepare<"elementwise">, gpu::run_clamp),
+    row(302, prepare<"arrangement">, gpu::run_nothing),
     row(303, prepare<"resampling">, gpu::run_resize_nearest),
     row(310, prepare<"arrangement">, gpu::run_tile),
     row(311, prepare<"normalisation">, gpu::run_group_norm),
@@ -122,18 +140,22 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(609, prepare<"camera">, gpu::run_nv21_to_rgb),
     row(610, prepare<"camera">, gpu::run_rgb_to_nv21),
     row(617, prepare<"selection">, gpu::run_max_select),
+    row(640, prepare_convolution_by_input, gpu::run_convolution_by_input),
     row(643, prepare<"concat">, gpu::run_shuffle_concat),
     row(678, prepare<"lstm">, gpu::run_lstm),
     row(698, prepare<"blocks">, gpu::run_batch_to_space),
     row(699, prepare<"blocks">, gpu::run_space_to_batch),
+    row(701, prepare<"elementwise">, gpu::run_scale_of_channels),
     row(732, prepare<"padding">, gpu::run_padding_5d),
     row(733, prepare<"padding">, gpu::run_padding),
     row(734, prepare_operands<"product">, gpu::run_matrix_product),
     row(794, prepare<"elementwise">, gpu::run_math_function),
     row(795, prepare<"arrangement">, gpu::run_strided_slice),
+    row(823, prepare<"elementwise">, gpu::run_scale_of_channels),
+    row(829, prepare<"reduction">, gpu::run_pooling_3d),
     row(832, prepare<"selection">, gpu::run_normalize),
     row(835, prepare<"reduction">, gpu::run_arg_maximum),
-    row(840, prepare<"normalisation">, gpu::run_modulated_norm),
+    sharing(row(840, prepare<"normalisation">, gpu::run_modulated_norm), 516),
     row(872, prepare_operands<"resampling">, gpu::run_grid_sample),
     row(873, prepare<"reduction">, gpu::run_arg_minimum),
     row(876, prepare<"elementwise">, gpu::run_elu),

@@ -16,16 +16,17 @@ namespace nyxe::engine::gpu {
 using Run = std::uint32_t(const OperatorCall&);
 
 Run run_input, run_output;
-Run run_convolution, run_convolution_3d, run_winograd, run_deconvolution;
-Run run_pooling, run_reduction, run_arg_maximum, run_arg_minimum, run_top;
+Run run_convolution, run_convolution_by_input, run_convolution_3d, run_winograd, run_deconvolution;
+Run run_pooling, run_pooling_3d, run_reduction, run_arg_maximum, run_arg_minimum, run_top;
 Run run_inner_product, run_matrix_product, run_lstm;
 Run run_eltwise, run_sigmoid, run_tanh, run_softplus, run_hard_swish, run_elu, run_relu, run_clamp, run_scale,
-    run_equal_select, run_math_function;
-Run run_permute, run_transpose, run_reshape, run_strided_slice, run_crop, run_slice, run_concat, run_shuffle_concat,
-    run_shuffle, run_tile, run_gather, run_expand, run_padding, run_padding_5d;
+    run_scale_of_channels, run_equal_select, run_math_function;
+Run run_permute, run_transpose, run_reshape, run_nothing, run_strided_slice, run_crop, run_slice, run_concat,
+    run_shuffle_concat, run_shuffle, run_tile, run_gather, run_expand, run_padding, run_padding_5d;
 Run run_depth_to_space, run_space_to_depth, run_batch_to_space, run_space_to_batch;
 Run run_softmax, run_normalize, run_instance_norm, run_group_norm, run_layer_norm, run_modulated_norm, run_max_select,
     run_max_select_norm;
+Run share_statistics, take_statistics; // of the caller's record: agree on them, and take them to the GPU
 Run run_resize_nearest, run_resize_bilinear, run_upsample, run_upsample_3d, run_grid_sample;
 Run run_nv21_to_rgb, run_rgb_to_nv21, run_prior_box, run_cost_volume, run_gman;
 

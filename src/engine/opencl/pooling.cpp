@@ -13,6 +13,14 @@ std::uint32_t reduce_planes(const OperatorCall& call, bool maximum, float factor
                   int{maximum}, factor);
 }
 
+// Whether each window is a whole row.
+bool pools_rows(const OperatorCall& call, const KelN_PoolingLayer& pool) {
+    const std::uint32_t* in = call.input().shape;
+    const std::uint32_t* out = call.output().shape;
+    return pool.kernel_h == 1 && pool.stride_h == 1 && pool.pad_top == 0 && out[kH] == in[kH] && out[kW] == 1 &&
+           pool.pad_left >= 0 && pool.kernel_w >= std::uint64_t{in[kW]} + static_cast<std::uint32_t>(pool.pad_left);
+}
+
 std::uint32_t arg(const OperatorCall& call, float sign) {
     const KelN_Tensor& in = call.input();
     const KelN_Tensor& out = call.output();
@@ -42,6 +50,9 @@ std::uint32_t run_pooling(const OperatorCall& call) {
         return reduce_planes(call, !average,
                              1.0f / (static_cast<float>(in.shape[kH]) * static_cast<float>(in.shape[kW])));
 
+    if (!average && pools_rows(call, pool))
+        return launch(call, "global_pooling_max_axis_w", {1, number(out.shape[kH]), number(planes(out))}, 0, in, out);
+
     // Windows that reach over the border count what lies there, unless the layer says that pads do not count.
     const PoolingPads pads = KelN_Pooling_ComputePads(call);
     const bool counts = pads.border.left + pads.border.right + pads.border.top + pads.border.bottom != 0;
@@ -55,6 +66,15 @@ std::uint32_t run_pooling(const OperatorCall& call) {
                            counts ? number(in.shape[kH]) + pads.border.bottom : 0,
                            counts ? number(in.shape[kW]) + pads.border.right : 0};
     return launch(call, "pooling", items(call, out), 0, in, out, window);
+}
+
+std::uint32_t run_pooling_3d(const OperatorCall& call) {
+    const auto& pool = call.layer<KelN_Pooling3DLayer>();
+    const std::uint32_t* in = call.input().shape;
+    if (pool.global == 0 || pool.method > kAverage || call.outputs() != 1 || call.output().shape[kD] != 1)
+        return KELN_FAIL(kNetUnsupported, "Error: the GPU pools volumes as a whole only.");
+    const float elements = static_cast<float>(in[kD]) * static_cast<float>(in[kH]) * static_cast<float>(in[kW]);
+    return reduce_planes(call, pool.method == kMaximum, 1 / elements);
 }
 
 std::uint32_t run_reduction(const OperatorCall& call) {

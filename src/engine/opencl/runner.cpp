@@ -64,12 +64,13 @@ void get_output_tensor(KelN_Net& net, std::uint32_t index, KelN_Tensor** out) {
     if (KelN_Tensor* tensor = KelN_Net_GetOutputTensor(net, KelN_Net_FindOutput(net, index))) *out = tensor;
 }
 
-// Its first bit says whether runs compute statistics or keep those of the run before.
+// The record stays with the net, also where a layer cannot take part.
 std::uint32_t bind_shared_record(KelN_Net& net, void* record, std::uint64_t) {
     KelN_NetExtension* more = extension(net);
     if (more == nullptr || more->level == 0) return kNetUnsupported;
     more->shared_record = record;
-    return kNetOk;
+    if (record == nullptr) return kNetUnsupported;
+    return for_all_layers(net, [](const LayerCall& call) { return call_environment(call, &KelN_OpEnvClass::extra); });
 }
 std::uint32_t sync_shared_record(KelN_Net& net) {
     const KelN_NetExtension* more = extension(net);

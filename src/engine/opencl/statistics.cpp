@@ -1,6 +1,7 @@
 #include "engine/layers/statistics.h"
 
 #include "engine/core/net.h"
+#include "engine/core/shared_record.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine::gpu {
@@ -51,7 +52,59 @@ std::uint32_t normalise(const OperatorCall& call, int each, float epsilon, bool 
                   *found.factors, scales, biases, slopes(call), each, activation_of(activation));
 }
 
+// Where the caller's record has a layer's means and factors: one of each for every channel of every batch item.
+struct SharedPlace {
+    std::uint32_t type = 0; // of their elements; another than floats where the layer has no place there
+    std::uint32_t starts[2] = {};
+
+    explicit SharedPlace(const OperatorCall& call) {
+        const std::uint32_t* words = &call.environment<std::uint32_t>();
+        const bool modulated = find_environment_class(call)->id == 840;
+        type = words[modulated ? 41 : 77];
+        for (int i = 0; i < 2; ++i) starts[i] = (words[(modulated ? 93 : 189) + i] + kStep - 1) / kStep * kStep;
+    }
+    bool is_there() const { return type == kF32 || type == kF16; }
+    bool lies_in(const KelN_SharedRecord& record, std::uint64_t sets) const {
+        return std::all_of(starts, starts + 2,
+                           [&](std::uint64_t start) { return start + sets * element_size(type) <= record.size; });
+    }
+
+private:
+    static constexpr std::uint32_t kStep = 128;
+};
+
+std::uint32_t sets_of(const OperatorCall& call) { return call.input().shape[kN] * call.input().shape[kC]; }
+
 } // namespace
+
+std::uint32_t share_statistics(const OperatorCall& call) {
+    const SharedPlace place(call);
+    if (!place.is_there()) return kNetOk; // it has statistics of its own
+    const KelN_SharedRecord& record = *shared_record(call.net);
+    if ((record.holds_statistics & 1) == 0 || !place.lies_in(record, sets_of(call)))
+        return KELN_FAIL(kNetInvalid, "Error: the shared record has no statistics for the layer at %u.", call.offset);
+    forget(call, 1);
+    return kNetOk;
+}
+
+std::uint32_t take_statistics(const OperatorCall& call) {
+    const SharedPlace place(call);
+    const KelN_SharedRecord& record = *shared_record(call.net);
+    if (!place.is_there() || (record.holds_statistics & 1) == 0) return kNetOk;
+    const std::uint32_t sets = sets_of(call);
+    if (!place.lies_in(record, sets)) return kNetInvalid;
+    ocl::OclEnv& env = gpu_of(call.net).env();
+    std::vector<float> values(sets);
+    for (std::uint32_t i = 0; i < 2; ++i) {
+        const std::uint8_t* data = reinterpret_cast<const std::uint8_t*>(&record) + place.starts[i];
+        for (std::uint32_t k = 0; k < sets; ++k) values[k] = value_at(data, place.type, k);
+        const ocl::OclMem* memory = keep_floats(call, i, sets);
+        if (memory == nullptr) return forget(call, 1), kNetTooSmall;
+        memory->viewed_as(env, 1, number(sets), ocl::Elem::kF32).OclMemWrite(env, values.data(), sets * sizeof(float));
+    }
+    if (env.failed()) forget(call, 1);
+    return env.failed() ? kNetNotLoaded : kNetOk;
+}
 
 std::uint32_t run_softmax(const OperatorCall& call) {
     const KelN_Tensor& in = call.input();

@@ -47,6 +47,11 @@ std::vector<Case> orders() {
         layer.order = kInterleaved;
     }));
     all.push_back(moved<KelN_Layer>("flatten", Op::Flatten, [](KelN_Layer&) {}));
+    for (const std::uint32_t nothing : {275, 278, 302}) {
+        all.push_back(
+            moved<KelN_Layer>(("nothing_" + std::to_string(nothing)).c_str(), Op::Flatten, [](KelN_Layer&) {}));
+        all.back().layer.by(nothing);
+    }
     all.push_back(moved<KelN_TileLayer>(
         "tile_common", Op::Tile,
         [](KelN_TileLayer& layer) {

@@ -50,6 +50,31 @@ Case convolution(const std::string& name, std::uint32_t groups, std::uint32_t in
     return one;
 }
 
+// The weights come as a second input: as a kernel for each output, or as a row of numbers.
+Case by_input(const std::string& name, std::uint32_t groups, std::uint32_t inputs, std::uint32_t outputs, bool rows) {
+    Case one = convolution(name, groups, inputs, outputs);
+    OneLayer judge = one.layer;
+    one.expected = [=]() mutable { return judge.run(); };
+    const std::vector<std::uint32_t> k = numbers_of(name);
+    OneLayer layer(Op::Conv);
+    layer.parameters<KelN_ConvLayer>() = one.layer.parameters<KelN_ConvLayer>();
+    layer.input(Floats({1, inputs, input_side(k[0], k[2], k[4], 5), input_side(k[1], k[3], k[5], 19)}, noise));
+    if (rows)
+        layer.input(Floats({outputs, 1, inputs / groups, k[0] * k[1]}, noise));
+    else
+        layer.input(Floats({outputs, inputs / groups, k[0], k[1]}, noise));
+    one.layer = layer.constant(Floats({outputs}, noise)).constant(Floats({outputs}, noise));
+    one.name = "weights_by_input_" + name;
+    return one;
+}
+
+std::vector<Case> convolutions_by_input() {
+    return {by_input("conv_k1x1_s1x1_d1x1", 1, 5, 7, true),
+            by_input("conv_k3x3_s1x1_d1x1_p1x1x1x1", 1, 64, 65, true), // no weights that could be transformed once
+            by_input("group_conv_k5x5_s2x2_d1x1", 2, 4, 6, true),
+            by_input("depthwise_conv_k3x3_s1x1_d1x1_p1x1x1x1", 5, 5, 5, false)};
+}
+
 std::vector<Case> convolutions() {
     std::vector<Case> all;
     for (const char* name :
@@ -170,6 +195,7 @@ std::vector<Case> solids() {
 
 INSTANTIATE_TEST_SUITE_P(Deconvolution, GpuOperator, ::testing::ValuesIn(deconvolutions()), name_of);
 INSTANTIATE_TEST_SUITE_P(Solid, GpuOperator, ::testing::ValuesIn(solids()), name_of);
+INSTANTIATE_TEST_SUITE_P(ByInput, GpuOperator, ::testing::ValuesIn(convolutions_by_input()), name_of);
 INSTANTIATE_TEST_SUITE_P(Convolution, GpuOperator, ::testing::ValuesIn(convolutions()), name_of);
 
 } // namespace nyxe::engine::testing

@@ -50,7 +50,15 @@ std::vector<Case> curves() {
     by_element.layer.constant(kInput).constant(kInput);
     Case without_bias = unary("scale_without_bias", Op::Scale);
     without_bias.layer.constant(Floats({5}, noise), by_channel);
-    all.insert(all.end(), {prelu, one_slope, clamp, scale, by_element, without_bias});
+    Case hard_sigmoid = unary("hardsigmoid", Op::HardSigmoid);
+    hard_sigmoid.layer.parameters<KelN_HardSigmoidLayer>().slope = 0.75f;
+    hard_sigmoid.layer.parameters<KelN_HardSigmoidLayer>().offset = 0.5f;
+    all.insert(all.end(), {prelu, one_slope, clamp, scale, by_element, without_bias, hard_sigmoid});
+    for (const std::uint32_t environment : {701, 823}) {
+        all.push_back(scale);
+        all.back().name += "_by_" + std::to_string(environment);
+        all.back().layer.by(environment);
+    }
     return all;
 }
 
@@ -121,11 +129,13 @@ TEST(GpuActivations, TreatExtremesAsTheProcessorDoes) {
     fused.constant(Floats({1}, {1}), {.layout = 2}).parameters<KelN_ScaleLayer>().activation = 1;
     OneLayer clamp = with(Op::Clamp);
     clamp.constant(Floats({1}, {3}), {.layout = 2}).constant(Floats({1}, {-3}), {.layout = 2});
+    OneLayer hard_sigmoid = with(Op::HardSigmoid);
+    hard_sigmoid.parameters<KelN_HardSigmoidLayer>().slope = 0.25f;
     OneLayer first = with(Op::Eltwise), second(Op::Eltwise);
     const Floats twos({1, 1, 1, 6}, [](std::size_t) { return 2; });
     first.input(twos).parameters<KelN_EltwiseLayer>().method = KelN_EltwiseLayer::kMaximum;
     second.input(twos).input(input).parameters<KelN_EltwiseLayer>().method = KelN_EltwiseLayer::kMaximum;
-    for (OneLayer layer : {with(Op::ReLU), with(Op::ReLU6), fused, clamp, first, second}) {
+    for (OneLayer layer : {with(Op::ReLU), with(Op::ReLU6), fused, clamp, hard_sigmoid, first, second}) {
         const Floats expected = layer.run(), result = layer.on(kRunnerOpenCl).run();
         EXPECT_TRUE(std::isnan(expected.data[0]) && std::isnan(result.data[0])) << result.data[0];
         for (std::size_t i = 1; i < input.data.size(); ++i) EXPECT_EQ(result.data[i], expected.data[i]);

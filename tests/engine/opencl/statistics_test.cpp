@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "engine/core/shared_record.h"
 #include "engine/layers/convolution.h"
 #include "gpu_operator.h"
 
@@ -51,7 +52,19 @@ std::vector<Case> poolings() {
     add("pooling_max_k3x3_s3x3", kMaximum, {3, 3, 3, 3}, 0);
     add("pooling_max_k5x5_s1x1", kMaximum, {5, 5, 1, 1}, 2);
     add("pooling_max_k7x7_s3x3", kMaximum, {7, 7, 3, 3}, 2);
+    add("global_pooling_max_axis_w", kMaximum, {1, 21, 1, 1}, 0);
     for (const std::uint32_t method : {kMaximum, kAverage}) {
+        TensorForm five;
+        five.layout = kPlanar5D;
+        Case solid{method == kMaximum ? "global_pooling_max_3d" : "global_pooling_ave_3d",
+                   OneLayer(Op::Pooling3D, {five})};
+        solid.layer.input(Floats({2, 3, 7, 19, 5}, noise), five);
+        solid.layer.parameters<KelN_Pooling3DLayer>().method = method;
+        solid.layer.parameters<KelN_Pooling3DLayer>().global = 1;
+        for (std::uint32_t* stride = &solid.layer.parameters<KelN_Pooling3DLayer>().stride_d;
+             stride <= &solid.layer.parameters<KelN_Pooling3DLayer>().stride_w; ++stride)
+            *stride = 1;
+        all.push_back(solid);
         Case one = plain(method == kMaximum ? "global_pooling_max" : "global_pooling_ave", Op::Pooling);
         one.layer.parameters<KelN_PoolingLayer>().method = method;
         one.layer.parameters<KelN_PoolingLayer>().global = 1;
@@ -231,6 +244,65 @@ TEST(GpuStatistics, StayFromOneRunToTheNextWhenTheCallerWants) {
     ASSERT_EQ(net->runner->set_ext_flag(*net.get(), 0), kNetOk);
     EXPECT_NEAR(run(4)[5], alone[5], 1e-4);
     EXPECT_NEAR(next[5] - next[6], 2 * (alone[5] - alone[6]), 1e-4);
+}
+
+// Those that the signal processor computed lie in a record of the caller's, where the model says.
+TEST(GpuStatistics, ComeFromTheCallersRecord) {
+    constexpr std::uint32_t kPlaces[] = {256, 384};
+    struct Record {
+        KelN_SharedRecord head;
+        alignas(128) std::uint8_t data[384];
+    };
+    static_assert(offsetof(Record, data) == 128);
+    const std::vector<float> means = {0.5f, -2}, factors = {4, 0.25f};
+    for (const std::uint32_t type : {kF32, kF16}) {
+        NetWriter writer(kRunnerOpenCl);
+        const std::uint32_t in = writer.input({{1, 2, 4, 16, 1}}), out = writer.tensor();
+        const std::uint32_t layer = writer.layer(Op::InstanceNorm, {&in, 1}, {&out, 1});
+        writer.output(out);
+        Model model = writer.finish();
+        KelN_Net& image = header(model);
+        auto* environment = &image.at<std::uint32_t>(image.at<KelN_Layer>(layer).environment);
+        environment[77] = type;
+        std::copy_n(kPlaces, 2, environment + 189);
+        LoadedNet net(model);
+        ASSERT_EQ(net.create(), kNetOk);
+
+        std::vector<float> values(128), result(128);
+        for (std::size_t i = 0; i < values.size(); ++i) values[i] = noise(i);
+        const auto run = [&] {
+            qubo_set_input_data(net.get(), 0, values.data());
+            qubo_set_output_data(net.get(), 0, result.data());
+            EXPECT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+            return result;
+        };
+        const std::vector<float> measured = run();
+
+        Record record = {};
+        record.head.size = sizeof record;
+        for (int i = 0; i < 2; ++i)
+            for (int c = 0; c < 2; ++c) {
+                const float value = (i == 0 ? means : factors)[c];
+                std::uint8_t* const to = record.data - 128 + kPlaces[i];
+                if (type == kF32) reinterpret_cast<float*>(to)[c] = value;
+                if (type == kF16) reinterpret_cast<Half*>(to)[c] = static_cast<Half>(value);
+            }
+        const KelN_RunnerOps& runner = *net->runner;
+        EXPECT_EQ(runner.sync_shared_record(*net.get()), kNetUnsupported) << "there is none";
+        EXPECT_EQ(runner.bind_shared_record(*net.get(), &record, 0), kNetInvalid) << "it says that it has none";
+        record.head.holds_statistics = 1;
+        record.head.size = kPlaces[1];
+        EXPECT_EQ(runner.bind_shared_record(*net.get(), &record, 0), kNetInvalid) << "it is too small";
+        record.head.size = sizeof record;
+        ASSERT_EQ(runner.bind_shared_record(*net.get(), &record, 0), kNetOk);
+        EXPECT_EQ(run(), measured) << "nothing was handed over yet";
+        ASSERT_EQ(runner.sync_shared_record(*net.get()), kNetOk);
+        run();
+        for (std::size_t i = 0; i < values.size(); ++i)
+            EXPECT_NEAR(result[i], (values[i] - means[i / 64]) * factors[i / 64], 1e-6);
+        ASSERT_EQ(runner.set_ext_flag(*net.get(), 0), kNetOk); // measures again
+        EXPECT_EQ(run(), measured);
+    }
 }
 
 } // namespace nyxe::engine::testing

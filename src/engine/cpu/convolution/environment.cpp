@@ -39,7 +39,9 @@ std::uint32_t mf_KelN_Conv_FLOAT_OpEnv_KnlSlide(const OperatorCall& call) {
     FloatSweep sweep{};
     if (!describe(call, sweep)) return KELN_FAIL(kNetInvalid, "[ERROR] mf_KelN_Conv_FLOAT_OpEnv_KnlSlide");
     if (const std::uint32_t result = find_weights(call, sweep); result != kNetOk) return result;
-    if (conv.has_bias != 0) sweep.bias = call.constant_data<float>(kBias, all_outputs(sweep));
+    // Without constant weights the bias may stand alone.
+    const std::uint32_t bias = call.inputs() > 1 && call.constants() == 1 ? 0 : std::uint32_t{kBias};
+    if (conv.has_bias != 0) sweep.bias = call.constant_data<float>(bias, all_outputs(sweep));
     if (conv.has_bias != 0 && sweep.bias == nullptr)
         return KELN_FAIL(kNetInvalid, "Error: the convolution lacks its bias.");
     if (!read_activation(call, conv.activation, sweep.activation)) {
