@@ -87,10 +87,16 @@ Device choose_device(const Api& api) {
     device.vendor = find_vendor(device.version, vendor);
     if (device.vendor == Vendor::kUnknown) log_line("Unknown vendor name = %s.\n", vendor.c_str());
     device.uneven_groups = device.vendor == Vendor::kQualcomm || device.vendor == Vendor::kArm;
+    device.queue_priorities =
+        device.vendor == Vendor::kArm &&
+        text_of(api, device.id, CL_DEVICE_EXTENSIONS).find("cl_khr_priority_hints") != std::string::npos;
 
     cl_uint bits = 0;
     if (api.clGetDeviceInfo(device.id, CL_DEVICE_MEM_BASE_ADDR_ALIGN, sizeof(bits), &bits, nullptr) == CL_SUCCESS)
         device.buffer_alignment = bits > 8 ? bits / 8 : 1;
+    cl_device_svm_capabilities svm = 0;
+    if (api.clGetDeviceInfo(device.id, CL_DEVICE_SVM_CAPABILITIES, sizeof(svm), &svm, nullptr) == CL_SUCCESS)
+        device.shared_memory = (svm & CL_DEVICE_SVM_COARSE_GRAIN_BUFFER) != 0;
     return device;
 }
 

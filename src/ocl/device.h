@@ -28,6 +28,8 @@ struct Device {
     std::string driver;
     std::size_t buffer_alignment = 128; // bytes between the origins of sub-buffers
     bool uneven_groups = false;         // takes global sizes that the local size does not divide
+    bool queue_priorities = false;      // makes queues whose work others may overtake
+    bool shared_memory = false;         // shares addresses with the processor, which maps what it reads and writes
 
     explicit operator bool() const { return id != nullptr; }
 

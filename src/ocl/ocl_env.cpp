@@ -16,10 +16,17 @@ WorkSize row_group(WorkSize global) {
     return {global.x / parts, 1, 1};
 }
 
+// Adreno's context has hints for its work as a whole, though the priority is low: be fast when it is your turn.
+constexpr cl_context_properties kAdrenoHints[] = {0x40c2, 0x40c3, // performance: high
+                                                  0x40c9, 0x40cc, // priority: low
+                                                  0};
+constexpr cl_queue_properties kLowPriority[] = {CL_QUEUE_PRIORITY_KHR, CL_QUEUE_PRIORITY_LOW_KHR, 0};
+
 } // namespace
 
-std::unique_ptr<OclEnv> OclEnv::OclEnvCreate(std::string_view group) {
+std::unique_ptr<OclEnv> OclEnv::OclEnvCreate(std::string_view group, Priority priority) {
     std::unique_ptr<OclEnv> env(new OclEnv);
+    env->priority_ = priority;
     if (!env->open()) return nullptr;
     if (!group.empty() && !env->build_programs(group)) return nullptr;
     return env;
@@ -32,20 +39,22 @@ bool OclEnv::open() {
         return false;
     }
     device_ = choose_device(*api_);
-    if (!device_) return false;
+    return device_ && open_context() && open_queue(0);
+}
 
+bool OclEnv::open_context() {
+    const bool hints = priority_ == Priority::kLow && device_.vendor == Vendor::kQualcomm;
     cl_int status = CL_SUCCESS;
-    context_ = api_->clCreateContext(nullptr, 1, &device_.id, nullptr, nullptr, &status);
-    if (context_ == nullptr) {
-        report("clCreateContext", status);
-        return false;
-    }
-    return open_queue(0);
+    context_ = api_->clCreateContext(hints ? kAdrenoHints : nullptr, 1, &device_.id, nullptr, nullptr, &status);
+    if (context_ == nullptr) report("clCreateContext", status);
+    return context_ != nullptr;
 }
 
 bool OclEnv::open_queue(int number) {
+    const bool low = priority_ == Priority::kLow && device_.queue_priorities;
     cl_int status = CL_SUCCESS;
-    queues_[number] = api_->clCreateCommandQueue(context_, device_.id, 0, &status);
+    queues_[number] = low ? api_->clCreateCommandQueueWithProperties(context_, device_.id, kLowPriority, &status)
+                          : api_->clCreateCommandQueue(context_, device_.id, 0, &status);
     if (queues_[number] == nullptr) report("clCreateCommandQueue", status);
     return queues_[number] != nullptr;
 }
@@ -152,6 +161,7 @@ cl_kernel OclEnv::begin_launch(const std::string& kernel) {
 }
 
 cl_int OclEnv::set_argument(cl_kernel kernel, cl_uint index, const OclMem& memory) {
+    if (memory.shared() != nullptr) return api_->clSetKernelArgSVMPointer(kernel, index, memory.shared());
     const cl_mem buffer = memory.buffer();
     return api_->clSetKernelArg(kernel, index, sizeof(buffer), &buffer);
 }

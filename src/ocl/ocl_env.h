@@ -23,13 +23,17 @@ struct WorkSize {
 };
 constexpr WorkSize kAnyLocalSize = {0, 0, 0};
 
+// Work of low priority leaves the GPU to others, the screen above all, where the driver lets it.
+enum class Priority { kNormal, kLow };
+
 // The first failure of a run is kept, and later launches do nothing. So stages launch one kernel after the other
 // without a check, and whoever needs to know asks status().
 class OclEnv {
 public:
     // Null, after logging why, when this device cannot serve: no OpenCL, or no kernel pack made for it. The
     // programs whose names start with `group` are built at once; an empty name leaves them all to build_program.
-    static std::unique_ptr<OclEnv> OclEnvCreate(std::string_view group = "plexo/");
+    static std::unique_ptr<OclEnv> OclEnvCreate(std::string_view group = "plexo/",
+                                                Priority priority = Priority::kNormal);
     ~OclEnv();
 
     OclEnv(const OclEnv&) = delete;
@@ -80,6 +84,7 @@ public:
 private:
     OclEnv() = default;
     bool open();
+    bool open_context();
     bool open_queue(int number);
     bool build_programs(std::string_view group);
     bool Ocl_BuildProgram(const PackedProgram& packed, const std::string& suffix);
@@ -95,6 +100,7 @@ private:
 
     std::shared_ptr<const Api> api_;
     Device device_;
+    Priority priority_ = Priority::kNormal;
     cl_context context_ = nullptr;
     std::array<cl_command_queue, 2> queues_ = {}; // the second one once it is chosen
     int chosen_ = 0;

@@ -7,6 +7,9 @@ struct OclMem::Memory {
     const Api* api = nullptr;             // outlived by the environment
     cl_mem buffer = nullptr;
     cl_mem image = nullptr;
+    int layers = 0;             // of an image that is an array
+    void* shared = nullptr;     // an address that the processor knows too
+    cl_context owner = nullptr; // of the same
     std::size_t size = 0;
     bool over_host = false;
     bool image_apart = false; // the image has memory of its own
@@ -15,6 +18,7 @@ struct OclMem::Memory {
     Memory(const Memory&) = delete;
     Memory& operator=(const Memory&) = delete;
     ~Memory() {
+        if (shared != nullptr) api->clSVMFree(owner, shared);
         for (cl_mem object : {image, buffer}) {
             if (object == nullptr) continue;
             if (const cl_int status = api->clReleaseMemObject(object); status != CL_SUCCESS)
@@ -34,6 +38,7 @@ OclMem OclMem::with_geometry(int rows, int cols, int pitch, Elem element) {
 
 cl_mem OclMem::buffer() const { return memory_ != nullptr ? memory_->buffer : nullptr; }
 cl_mem OclMem::image() const { return memory_ != nullptr ? memory_->image : nullptr; }
+void* OclMem::shared() const { return memory_ != nullptr ? memory_->shared : nullptr; }
 bool OclMem::over_host_memory() const { return memory_ != nullptr && memory_->over_host; }
 
 OclMem OclMem::OclMemCreate(OclEnv& env, int rows, int cols, Elem element) {
@@ -45,6 +50,21 @@ OclMem OclMem::OclMemCreate(OclEnv& env, int rows, int cols, Elem element) {
                                               nullptr, &status);
     if (memory->buffer == nullptr) {
         env.report("ERR:CL_MEMORY_TYPE_BUFFER", status);
+        return {};
+    }
+    result.memory_ = std::move(memory);
+    return result;
+}
+
+OclMem OclMem::create_shared(OclEnv& env, int rows, int cols, Elem element) {
+    if (!env.device().shared_memory) return OclMemCreate(env, rows, cols, element);
+    if (env.failed()) return {};
+    OclMem result = with_geometry(rows, cols, row_pitch(cols), element);
+    auto memory = std::make_shared<Memory>(env.api(), result.byte_size());
+    memory->shared = env.api().clSVMAlloc(env.context(), CL_MEM_READ_WRITE, memory->size, 0);
+    memory->owner = env.context();
+    if (memory->shared == nullptr) {
+        env.report("clSVMAlloc", CL_MEM_OBJECT_ALLOCATION_FAILURE);
         return {};
     }
     result.memory_ = std::move(memory);
@@ -97,6 +117,7 @@ OclMem OclMem::create_image_array(OclEnv& env, int layers, int rows, int cols, b
     shape.image_width = static_cast<std::size_t>(cols);
     shape.image_height = static_cast<std::size_t>(rows);
     shape.image_array_size = static_cast<std::size_t>(layers);
+    memory->layers = layers;
     cl_int status = CL_SUCCESS;
     memory->image = env.api().clCreateImage(env.context(), CL_MEM_READ_WRITE | CL_MEM_ALLOC_HOST_PTR, &format, &shape,
                                             nullptr, &status);
@@ -203,6 +224,43 @@ void OclMem::publish_to_host(OclEnv& env) const {
     status = env.api().clEnqueueUnmapMemObject(env.queue(), buffer(), mapped, 0, nullptr, nullptr);
     if (status != CL_SUCCESS) env.report("clEnqueueUnmapMemObject", status);
     env.finish();
+}
+
+Mapped::Mapped(OclEnv& env, const OclMem& memory) : env_(env), memory_(memory) {
+    if (env.failed() || !memory) return;
+    constexpr cl_map_flags kAll = CL_MAP_READ | CL_MAP_WRITE;
+    const OclMem::Memory& at = *memory.memory_;
+    const char* operation = "clEnqueueMapBuffer";
+    cl_int status = CL_SUCCESS;
+    void* data = nullptr;
+    row_bytes_ = static_cast<std::size_t>(memory.pitch) * bytes_of(memory.elemCode);
+    if (at.shared != nullptr) {
+        operation = "clEnqueueSVMMap";
+        status = env.api().clEnqueueSVMMap(env.queue(), CL_TRUE, kAll, at.shared, at.size, 0, nullptr, nullptr);
+        if (status == CL_SUCCESS) data = at.shared;
+    } else if (at.layers != 0) {
+        operation = "clEnqueueMapImage";
+        const std::size_t origin[3] = {};
+        const std::size_t region[3] = {static_cast<std::size_t>(memory.cols), static_cast<std::size_t>(memory.rows),
+                                       static_cast<std::size_t>(at.layers)};
+        data = env.api().clEnqueueMapImage(env.queue(), at.image, CL_TRUE, kAll, origin, region, &row_bytes_,
+                                           &layer_bytes_, 0, nullptr, nullptr, &status);
+    } else {
+        data = env.api().clEnqueueMapBuffer(env.queue(), at.buffer, CL_TRUE, kAll, 0, at.size, 0, nullptr, nullptr,
+                                            &status);
+    }
+    if (data == nullptr) env.report(operation, status);
+    data_ = static_cast<std::byte*>(data);
+}
+
+Mapped::~Mapped() {
+    if (data_ == nullptr) return;
+    const OclMem::Memory& at = *memory_.memory_;
+    const cl_int status = at.shared != nullptr
+                              ? env_.api().clEnqueueSVMUnmap(env_.queue(), at.shared, 0, nullptr, nullptr)
+                              : env_.api().clEnqueueUnmapMemObject(env_.queue(), at.layers != 0 ? at.image : at.buffer,
+                                                                   data_, 0, nullptr, nullptr);
+    if (status != CL_SUCCESS) env_.report("clEnqueueUnmapMemObject", status);
 }
 
 void ensure_size(OclEnv& env, OclMem& memory, int rows, int cols, Elem element) {

@@ -30,6 +30,10 @@ public:
     // Memory of the device's own. Failures go to env.report(), and the record is then empty.
     static OclMem OclMemCreate(OclEnv& env, int rows, int cols, Elem element);
 
+    // Memory that the processor also reaches in place, while it is Mapped: shared virtual memory where the device has
+    // it. Drivers do not keep it for kernels that still run: whoever gives it up waits for them.
+    static OclMem create_shared(OclEnv& env, int rows, int cols, Elem element);
+
     // The same memory seen as a 2-D image too, of `cols` pixels with four 16-bit channels; pitch counts channels.
     static OclMem create_with_image(OclEnv& env, int rows, int cols);
 
@@ -50,6 +54,7 @@ public:
     std::size_t byte_size() const { return static_cast<std::size_t>(pitch) * rows * bytes_of(elemCode); }
     cl_mem buffer() const;
     cl_mem image() const;
+    void* shared() const; // its address; null for all other memory
     bool over_host_memory() const;
 
     // Blocking transfers of whole rows, `host_pitch` bytes apart on the host.
@@ -60,11 +65,32 @@ public:
     void publish_to_host(OclEnv& env) const;
 
 private:
+    friend class Mapped;
     struct Memory;
 
     static OclMem with_geometry(int rows, int cols, int pitch, Elem element);
 
     std::shared_ptr<Memory> memory_;
+};
+
+// Memory as the processor sees it, from the moment when all work on it is done until the object's end.
+class Mapped {
+public:
+    // Failures go to env.report(), and there is nothing to see.
+    Mapped(OclEnv& env, const OclMem& memory);
+    ~Mapped();
+    Mapped(const Mapped&) = delete;
+    Mapped& operator=(const Mapped&) = delete;
+
+    explicit operator bool() const { return data_ != nullptr; }
+    // Images have a row of texels for each of `rows`, and layers.
+    std::byte* row(std::size_t y, std::size_t layer = 0) const { return data_ + layer * layer_bytes_ + y * row_bytes_; }
+
+private:
+    OclEnv& env_;
+    const OclMem memory_;
+    std::byte* data_ = nullptr;
+    std::size_t row_bytes_ = 0, layer_bytes_ = 0;
 };
 
 // Keeps `memory` when it has this size and makes it anew otherwise.

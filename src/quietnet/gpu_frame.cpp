@@ -1,5 +1,9 @@
 #include "quietnet/gpu_frame.h"
 
+#include <algorithm>
+#include <cstring>
+
+#include "base/parallel.h"
 #include "base/result.h"
 #include "engine/core/net.h"
 #include "engine/engine.h"
@@ -46,11 +50,38 @@ std::unique_ptr<GpuFrame> GpuFrame::create(KelN_Net& net, int width, int height,
     ocl::OclEnv& env = made->gpu_.env();
     env.clear_status();
     if (!env.build_program("engine/frame" + made->suffix_, made->suffix_)) return nullptr;
-    made->frame_ = ocl::OclMem::OclMemCreate(env, height, width, ocl::Elem::kU16);
-    made->result_ = ocl::OclMem::OclMemCreate(env, height, width, ocl::Elem::kU16);
+    made->frame_ = ocl::OclMem::create_shared(env, height, width, ocl::Elem::kU16);
+    made->result_ = ocl::OclMem::create_shared(env, height, width, ocl::Elem::kU16);
     made->noise_ = ocl::OclMem::OclMemCreate(env, kTileSide, kTileSide, ocl::Elem::kI16);
     made->noise_.OclMemWrite(env, noise.data(), kTileSide * sizeof(std::int16_t));
     return env.failed() ? nullptr : std::move(made);
+}
+
+GpuFrame::~GpuFrame() { gpu_.env().finish(); } // kernels may still be writing
+
+bool GpuFrame::take(const std::uint16_t* samples) {
+    const ocl::Mapped frame(gpu_.env(), frame_);
+    const auto width = static_cast<std::size_t>(frame_.cols);
+    if (frame)
+        parallel_rows(frame_.rows, frame_.cols, [&](int y) {
+            std::memcpy(frame.row(static_cast<std::size_t>(y)), samples + static_cast<std::size_t>(y) * width,
+                        width * sizeof(std::uint16_t));
+        });
+    return static_cast<bool>(frame);
+}
+
+// All but the samples at the edges that belong to no cell.
+void GpuFrame::give(Shift shift, std::uint16_t* samples) const {
+    const ocl::Mapped result(gpu_.env(), result_);
+    if (!result) return;
+    const int width = std::min(frame_.cols - shift.x, frame_.cols / 2 * 2);
+    const int height = std::min(frame_.rows - shift.y, frame_.rows / 2 * 2);
+    parallel_rows(height, width, [&](int y) {
+        const auto row = static_cast<std::size_t>(shift.y + y), first = static_cast<std::size_t>(shift.x);
+        std::memcpy(samples + row * static_cast<std::size_t>(frame_.cols) + first,
+                    result.row(row) + first * sizeof(std::uint16_t),
+                    static_cast<std::size_t>(width) * sizeof(std::uint16_t));
+    });
 }
 
 int GpuFrame::run(const TileAxis& rows, const TileAxis& columns, const QuietnetParam& param, std::uint16_t* samples,
@@ -59,20 +90,19 @@ int GpuFrame::run(const TileAxis& rows, const TileAxis& columns, const QuietnetP
     if (!tables) return KEL_NYXE_ERR_NO_MEMORY;
     ocl::OclEnv& env = gpu_.env();
     env.clear_status();
-    const std::size_t pitch = static_cast<std::size_t>(frame_.cols) * sizeof(std::uint16_t);
-    frame_.OclMemWrite(env, samples, pitch);
-    result_.OclMemWrite(env, samples, pitch); // for the samples at the edges that belong to no tile
+    if (!take(samples)) return kGpuFailed;
+    const Shift shift = first_red(param.iBayerPhase);
     const Curves curves(env, tables);
     for (int row = 0; row < rows.count(); ++row)
         for (int column = 0; column < columns.count(); ++column) {
             env.finish(); // the caller is asked as the work goes on, not as it is planned
             if (env.failed()) return kGpuFailed;
             if (progress.cancelled()) return KEL_NYXE_ERR_CANCELLED;
-            const int result = run_tile(rows.span(row), columns.span(column), first_red(param.iBayerPhase), curves);
+            const int result = run_tile(rows.span(row), columns.span(column), shift, curves);
             if (result != 0) return result;
         }
     env.finish(); // what fails until here leaves the frame alone
-    result_.OclMemRead(env, samples, pitch);
+    if (rows.count() > 0 && columns.count() > 0) give(shift, samples);
     return env.failed() ? kGpuFailed : static_cast<int>(KEL_NYXE_OK);
 }
 

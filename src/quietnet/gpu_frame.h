@@ -23,6 +23,7 @@ public:
     // For frames of this size and a net on the GPU, which must live longer. Null when the GPU cannot take them.
     static std::unique_ptr<GpuFrame> create(engine::KelN_Net& net, int width, int height,
                                             const Buffer<std::int16_t>& noise);
+    ~GpuFrame();
 
     // Denoises the frame in place. It stays as it was unless all went well.
     int run(const TileAxis& rows, const TileAxis& columns, const QuietnetParam& param, std::uint16_t* samples,
@@ -32,6 +33,8 @@ private:
     struct Curves;
 
     explicit GpuFrame(engine::KelN_Net& net);
+    bool take(const std::uint16_t* samples);
+    void give(Shift shift, std::uint16_t* samples) const;
     int run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns, Shift shift, const Curves& curves);
 
     engine::KelN_Net& net_;

@@ -84,6 +84,24 @@ void* guarded_memory(std::size_t size) {
     return start + (used - size) / kAlignment * kAlignment;
 }
 
+struct Disguise {
+    std::string maker, extensions;
+    std::vector<long> context, queue;
+};
+
+Disguise& disguise() {
+    static Disguise instance;
+    return instance;
+}
+
+// Only in disguise: other tests have several threads.
+template <class Property> void note(std::vector<long> Disguise::*member, const Property* properties) {
+    if (disguise().maker.empty()) return;
+    std::vector<long>& list = disguise().*member;
+    list.clear();
+    for (; properties != nullptr && *properties != 0; ++properties) list.push_back(static_cast<long>(*properties));
+}
+
 struct Measurement {
     std::mutex mutex;
     bool running = false;
@@ -131,8 +149,16 @@ extern "C" {
 PASS(clGetPlatformIDs, (cl_uint entries, cl_platform_id* ids, cl_uint* count), (entries, ids, count))
 PASS(clGetDeviceIDs, (cl_platform_id platform, cl_device_type type, cl_uint entries, cl_device_id* ids, cl_uint* count),
      (platform, type, entries, ids, count))
-PASS(clGetDeviceInfo, (cl_device_id device, cl_device_info what, size_t size, void* value, size_t* needed),
-     (device, what, size, value, needed))
+cl_int clGetDeviceInfo(cl_device_id device, cl_device_info what, size_t size, void* value, size_t* needed) {
+    if (fails()) return CL_OUT_OF_RESOURCES;
+    const Disguise& now = disguise();
+    if (now.maker.empty() || (what != CL_DEVICE_VENDOR && what != CL_DEVICE_VERSION && what != CL_DEVICE_EXTENSIONS))
+        return REAL(clGetDeviceInfo)(device, what, size, value, needed);
+    const std::string text = what == CL_DEVICE_VENDOR ? now.maker : what == CL_DEVICE_EXTENSIONS ? now.extensions : "";
+    if (needed != nullptr) *needed = text.size() + 1;
+    if (value != nullptr) std::copy_n(text.c_str(), std::min(size, text.size() + 1), static_cast<char*>(value));
+    return CL_SUCCESS;
+}
 PASS(clBuildProgram,
      (cl_program program, cl_uint count, const cl_device_id* devices, const char* options,
       void(CL_CALLBACK* notify)(cl_program, void*), void* data),
@@ -168,13 +194,30 @@ PASS_RELEASE(clReleaseCommandQueue, cl_command_queue)
 PASS_RELEASE(clReleaseProgram, cl_program)
 PASS_RELEASE(clReleaseKernel, cl_kernel)
 
-PASS_CREATION(cl_context, clCreateContext,
-              (const cl_context_properties* properties, cl_uint count, const cl_device_id* devices,
-               void(CL_CALLBACK* notify)(const char*, const void*, size_t, void*), void* data, cl_int* status),
-              (properties, count, devices, notify, data, status))
-PASS_CREATION(cl_command_queue, clCreateCommandQueue,
-              (cl_context context, cl_device_id device, cl_command_queue_properties properties, cl_int* status),
-              (context, device, properties, status))
+cl_context clCreateContext(const cl_context_properties* properties, cl_uint count, const cl_device_id* devices,
+                           void(CL_CALLBACK* notify)(const char*, const void*, size_t, void*), void* data,
+                           cl_int* status) {
+    note(&Disguise::context, properties);
+    if (!fails()) return counted(REAL(clCreateContext)(nullptr, count, devices, notify, data, status));
+    if (status != nullptr) *status = CL_OUT_OF_RESOURCES;
+    return nullptr;
+}
+
+cl_command_queue clCreateCommandQueue(cl_context context, cl_device_id device, cl_command_queue_properties properties,
+                                      cl_int* status) {
+    note<cl_queue_properties>(&Disguise::queue, nullptr);
+    if (!fails()) return counted(REAL(clCreateCommandQueue)(context, device, properties, status));
+    if (status != nullptr) *status = CL_OUT_OF_RESOURCES;
+    return nullptr;
+}
+
+cl_command_queue clCreateCommandQueueWithProperties(cl_context context, cl_device_id device,
+                                                    const cl_queue_properties* properties, cl_int* status) {
+    cl_command_queue queue = clCreateCommandQueue(context, device, 0, status);
+    note(&Disguise::queue, properties);
+    return queue;
+}
+
 PASS_CREATION(cl_program, clCreateProgramWithBinary,
               (cl_context context, cl_uint count, const cl_device_id* devices, const size_t* sizes,
                const unsigned char** binaries, cl_int* binary_status, cl_int* status),
@@ -190,6 +233,30 @@ PASS_CREATION(void*, clEnqueueMapBuffer,
               (cl_command_queue queue, cl_mem memory, cl_bool blocking, cl_map_flags flags, size_t offset, size_t size,
                cl_uint waits, const cl_event* wait, cl_event* event, cl_int* status),
               (queue, memory, blocking, flags, offset, size, waits, wait, event, status))
+
+PASS_CREATION(void*, clEnqueueMapImage,
+              (cl_command_queue queue, cl_mem image, cl_bool blocking, cl_map_flags flags, const size_t* origin,
+               const size_t* region, size_t* row, size_t* slice, cl_uint waits, const cl_event* wait, cl_event* event,
+               cl_int* status),
+              (queue, image, blocking, flags, origin, region, row, slice, waits, wait, event, status))
+PASS(clEnqueueSVMMap,
+     (cl_command_queue queue, cl_bool blocking, cl_map_flags flags, void* memory, size_t size, cl_uint waits,
+      const cl_event* wait, cl_event* event),
+     (queue, blocking, flags, memory, size, waits, wait, event))
+PASS(clEnqueueSVMUnmap, (cl_command_queue queue, void* memory, cl_uint waits, const cl_event* wait, cl_event* event),
+     (queue, memory, waits, wait, event))
+PASS(clSetKernelArgSVMPointer, (cl_kernel kernel, cl_uint index, const void* memory), (kernel, index, memory))
+
+void* clSVMAlloc(cl_context context, cl_svm_mem_flags flags, size_t size, cl_uint alignment) {
+    if (fails()) return nullptr;
+    void* memory = REAL(clSVMAlloc)(context, flags, size, alignment);
+    object_count += memory != nullptr;
+    return memory;
+}
+void clSVMFree(cl_context context, void* memory) {
+    --object_count;
+    REAL(clSVMFree)(context, memory);
+}
 
 cl_mem clCreateBuffer(cl_context context, cl_mem_flags flags, size_t size, void* host, cl_int* status) {
     if (fails()) {
@@ -258,6 +325,10 @@ int calls() { return call_count; }
 void refuse_groups(bool refuse) { groups_refused = refuse; }
 
 void guard_buffers(bool guard) { buffers_guarded = guard; }
+
+void pretend(const std::string& maker, const std::string& extensions) { disguise() = {maker, extensions, {}, {}}; }
+std::vector<long> context_properties() { return disguise().context; }
+std::vector<long> queue_properties() { return disguise().queue; }
 
 int objects() { return object_count; }
 

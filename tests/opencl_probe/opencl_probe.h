@@ -19,6 +19,13 @@ void refuse_groups(bool refuse);
 // Whether whoever reads or writes more than a few bytes behind a buffer made from now on ends the process.
 void guard_buffers(bool guard);
 
+// Lets the device name another maker and further extensions. What only that maker's driver knows is noted, and kept
+// from the real one. Empty texts: the device says what it is.
+void pretend(const std::string& maker, const std::string& extensions = {});
+// The properties of the last context and of the last queue, without the 0 at their end.
+std::vector<long> context_properties();
+std::vector<long> queue_properties();
+
 // Contexts, queues, programs, kernels, buffers and images that were made and not yet released.
 int objects();
 

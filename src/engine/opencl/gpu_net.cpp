@@ -27,7 +27,7 @@ float value_at(const std::uint8_t* data, std::uint32_t type, std::uint64_t i) {
 
 std::unique_ptr<GpuNet> GpuNet::create() {
     std::unique_ptr<GpuNet> gpu(new GpuNet);
-    gpu->env_ = ocl::OclEnv::OclEnvCreate("");
+    gpu->env_ = ocl::OclEnv::OclEnvCreate("", ocl::Priority::kLow);
     if (gpu->env_ == nullptr) return nullptr;
     const std::vector<ocl::TensorForm> forms = ocl::tensor_forms(gpu->env_->device());
     gpu->images_ = forms.front().images || (forms.back().images && std::getenv(kImageSwitch) != nullptr);
