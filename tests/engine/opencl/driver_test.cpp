@@ -1,7 +1,12 @@
 // Nets come and go on the GPU and leave nothing behind, whatever fails.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+#include <numeric>
 #include <thread>
+
+#include <unistd.h>
 
 #include "engine/caller_buffers.h"
 #include "engine/core/net.h"
@@ -9,6 +14,8 @@
 #include "engine/layers/convolution.h"
 #include "engine/layers/elementwise.h"
 #include "engine/one_layer.h"
+#include "engine/opencl/dump.h"
+#include "ocl/ocl_env.h"
 #include "opencl_probe/opencl_probe.h"
 
 namespace nyxe::engine::testing {
@@ -67,6 +74,32 @@ TEST(GpuNets, LeaveNothingBehindInAHundredRounds) {
         ASSERT_EQ(net.release(), kNetOk);
         ASSERT_EQ(opencl_probe::objects(), before);
     }
+}
+
+// A phone's GPU also draws its screen.
+TEST(GpuNets, LetOthersGoFirst) {
+    using ocl::OclEnv, ocl::Priority;
+    struct Maker {
+        const char *name, *extensions;
+        std::vector<long> context, queue;
+    };
+    for (const Maker& maker :
+         {Maker{"QUALCOMM", "", {0x40c2, 0x40c3, 0x40c9, 0x40cc}, {}},
+          Maker{"ARM", "cl_khr_fp16 cl_khr_priority_hints", {}, {0x1096, 4}}, Maker{"ARM", "cl_khr_fp16", {}, {}},
+          Maker{"Imagination", "cl_khr_priority_hints", {}, {}}}) {
+        SCOPED_TRACE(maker.name);
+        opencl_probe::pretend(maker.name, maker.extensions);
+        ASSERT_NE(OclEnv::OclEnvCreate("", Priority::kLow), nullptr);
+        EXPECT_EQ(opencl_probe::context_properties(), maker.context);
+        EXPECT_EQ(opencl_probe::queue_properties(), maker.queue);
+        ASSERT_NE(OclEnv::OclEnvCreate(""), nullptr); // as the merge's
+        EXPECT_TRUE(opencl_probe::context_properties().empty() && opencl_probe::queue_properties().empty());
+        // A net asks for the same, whatever comes of it without this maker's kernels.
+        LoadedNet(small_net()).create();
+        EXPECT_EQ(opencl_probe::context_properties(), maker.context);
+        EXPECT_EQ(opencl_probe::queue_properties(), maker.queue);
+    }
+    opencl_probe::pretend("");
 }
 
 TEST(GpuNets, ReportEveryFailureOfTheDriverAndUndoWhatTheyBegan) {
@@ -155,6 +188,33 @@ TEST(GpuNets, RefuseOperatorsOfTheProcessor) {
     for (const std::uint32_t operator_of_the_processor : {kPooling, kFlatten}) {
         image.at<std::uint32_t>(pooling.environment) = kIdBit | operator_of_the_processor;
         EXPECT_EQ(LoadedNet(model).create(), kNetInvalid);
+    }
+}
+
+// Writers give the input and output of layers that have nothing to do the same memory.
+TEST(GpuNets, LeaveTensorsWhereTheyAreAndKeepTheirElementsInOrder) {
+    for (const std::uint32_t rows : {6u, 4u}) {
+        NetWriter writer(kRunnerOpenCl);
+        const std::uint32_t from = writer.input({{1, 4, 6, 10, 1}}), to = writer.tensor();
+        const std::uint32_t layer = writer.layer(KelN_OpType::Reshape, {&from, 1}, {&to, 1});
+        const std::uint32_t shape[] = {1, 24 / rows, rows, 10};
+        std::copy_n(shape, 4, writer.parameters<KelN_ReshapeLayer>(layer).shape);
+        writer.output(to);
+        Model model = writer.finish();
+        KelN_Net& image = header(model);
+        image.at<std::uint32_t>(image.at<KelN_Layer>(layer).environment) = kIdBit | 278;
+        image.at<KelN_Tensor>(to).block = image.at<KelN_Tensor>(from).block;
+
+        LoadedNet net(model);
+        ASSERT_EQ(net.create(), kNetOk);
+        std::vector<float> in(240), out(240);
+        std::iota(in.begin(), in.end(), 1.0f);
+        qubo_set_input_data(net.get(), 0, in.data());
+        qubo_set_output_data(net.get(), 0, out.data());
+        for (int run = 0; run < 2; ++run) {
+            ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+            EXPECT_EQ(out, in);
+        }
     }
 }
 
@@ -257,6 +317,40 @@ TEST(GpuNets, RunOnTwoThreadsAsTheyDoOneAfterTheOther) {
 TEST(GpuNets, KeepToTheRowsOfEveryCallersBuffer) {
     check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 1}, kPlanar, kFlatBuffers);
     check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 2}, kPlanar5D, kDeepBuffers);
+}
+
+// The way to find the layer that goes wrong.
+TEST(GpuNets, ShowTheirTensorsInTextFiles) {
+    namespace fs = std::filesystem;
+    const fs::path folder = fs::temp_directory_path() / ("nyxe_tensor_dump" + std::to_string(getpid()));
+    fs::create_directory(folder);
+    int files = 0;
+    const auto dumped = [&](LoadedNet& net, const KelN_Tensor& tensor) {
+        const fs::path before = fs::current_path();
+        fs::current_path(folder);
+        qubo_ocl_dump(*net.get(), tensor, "of/a layer");
+        fs::current_path(before);
+        std::ifstream in(folder / "qubo_ocl_dump" / (std::to_string(files++) + "_of_a layer.data"));
+        std::vector<float> numbers;
+        for (float number; in >> number;) numbers.push_back(number);
+        return numbers;
+    };
+    std::vector<float> weights(8 * 3 * 9);
+    for (std::size_t i = 0; i < weights.size(); ++i) weights[i] = static_cast<float>(i % 7) - 3;
+    for (const bool images : {false, true})
+        for (const bool half : {false, true}) {
+            images ? setenv("NYXE_TENSOR_IMAGES", "1", 1) : unsetenv("NYXE_TENSOR_IMAGES");
+            LoadedNet net(small_net(half));
+            ASSERT_EQ(net.create(), kNetOk);
+            Feed run;
+            ASSERT_EQ(run(net), kNetOk);
+            EXPECT_EQ(dumped(net, LayerCall{*net.get(), net->element(net->middle, 0)}.constant(0)), weights);
+            KelN_Tensor* output = nullptr;
+            qubo_get_output_tensor(net.get(), 0, &output);
+            EXPECT_EQ(dumped(net, *output), run.output);
+        }
+    unsetenv("NYXE_TENSOR_IMAGES");
+    fs::remove_all(folder);
 }
 
 TEST(GpuNets, ShareTheirTensorsWithTheCallersOwnWork) {
