@@ -46,6 +46,17 @@ bool gpu_lacks(const std::string& message) {
                        [&](const char* layer) { return message.ends_with(std::string(" ") + layer); });
 }
 
+void compare(const Array& result, const Array& expected) {
+    EXPECT_EQ(result.dims, expected.dims);
+    EXPECT_EQ(result.type, expected.type);
+    ASSERT_EQ(result.values.size(), expected.values.size());
+    for (std::size_t i = 0; i < result.values.size(); ++i) {
+        const double value = expected.values[i];
+        if (result.values[i] == value) continue; // infinities, too
+        ASSERT_NEAR(result.values[i], value, 1e-3 * std::max(1., std::abs(value))) << i;
+    }
+}
+
 struct Listed {
     std::string test;
     std::uint32_t runner;
@@ -86,15 +97,40 @@ TEST_P(OnnxTest, GivesTheExpectedOutputs) {
     for (std::size_t i = 0; i < packed.outputs.size(); ++i) {
         const std::string expected_file = data + "output_" + std::to_string(i) + ".pb";
         if (!std::filesystem::exists(expected_file)) continue;
-        const Array expected = read_array(expected_file);
-        const Array result = net.output(i);
-        EXPECT_EQ(result.dims, expected.dims);
-        EXPECT_EQ(result.type, expected.type);
-        ASSERT_EQ(result.values.size(), expected.values.size());
-        for (std::size_t k = 0; k < result.values.size(); ++k)
-            ASSERT_NEAR(result.values[k], expected.values[k], 1e-3 * std::max(1., std::abs(expected.values[k])))
-                << "output " << i << ", element " << k;
+        SCOPED_TRACE("output " + std::to_string(i));
+        compare(net.output(i), read_array(expected_file));
     }
+}
+
+// Whatever of the tests netpack can compute while it packs, it computes as they say.
+TEST(OnnxConstants, AreComputedAsExpected) {
+    std::set<std::string> computed;
+    for (const auto& entry : std::filesystem::directory_iterator(std::string(ONNX_TESTS) + "node")) {
+        const std::string folder = entry.path().string(), data = folder + "/test_data_set_0/";
+        SCOPED_TRACE(folder);
+        const onnx::ModelProto model = read_model(folder);
+        if (std::any_of(model.graph().input().begin(), model.graph().input().end(),
+                        [](const auto& input) { return !input.type().has_tensor_type(); }))
+            continue;
+        std::map<std::string, Array> constants;
+        try {
+            for (int i = 0; i < model.graph().input_size(); ++i)
+                constants[model.graph().input(i).name()] = read_array(data + "input_" + std::to_string(i) + ".pb");
+            const Graph graph(model, constants);
+            for (int i = 0; i < model.graph().output_size(); ++i) {
+                const Array* result = graph.constant(model.graph().output(i).name());
+                if (result == nullptr) continue;
+                compare(*result, read_array(data + "output_" + std::to_string(i) + ".pb"));
+                for (const auto& node : model.graph().node()) computed.insert(node.op_type());
+            }
+        } catch (const std::runtime_error&) { // types and operators that it does not know
+        }
+    }
+    for (const char* type :
+         {"Add",     "Cast",    "Concat", "Constant", "ConstantOfShape", "DequantizeLinear", "Div",   "Equal", "Expand",
+          "Flatten", "Gather",  "Mul",    "Range",    "ReduceProd",      "Reshape",          "Shape", "Size",  "Slice",
+          "Split",   "Squeeze", "Sub",    "Tile",     "Transpose",       "Unsqueeze",        "Where"})
+        EXPECT_EQ(computed.count(type), 1u) << type;
 }
 
 std::vector<Listed> on(std::uint32_t runner) {

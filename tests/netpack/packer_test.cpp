@@ -13,7 +13,7 @@ namespace {
 
 using onnx::TensorProto;
 
-// One input, `x`, and one output, `y`.
+// One input, `x`, and one output, `y`. Sizes below 0 are open.
 class Model {
 public:
     Model(const Dims& in, const Dims& out, int type = TensorProto::FLOAT) {
@@ -42,7 +42,9 @@ public:
         return *this;
     }
 
-    PackedNet pack() const { return tools::pack(Graph(proto_, constants_), {}); }
+    PackedNet pack(const std::map<std::string, Dims>& shapes = {}) const {
+        return tools::pack(Graph(proto_, constants_, shapes), {});
+    }
 
     // As a net of floats, or as one of bytes that was calibrated with this input.
     std::vector<double> run(const std::vector<double>& input, bool bytes = false) const {
@@ -66,7 +68,10 @@ private:
         port.set_name(name);
         auto& tensor = *port.mutable_type()->mutable_tensor_type();
         tensor.set_elem_type(type);
-        for (const std::int64_t extent : dims) tensor.mutable_shape()->add_dim()->set_dim_value(extent);
+        for (const std::int64_t extent : dims) {
+            auto& dim = *tensor.mutable_shape()->add_dim();
+            extent < 0 ? dim.set_dim_param("side") : dim.set_dim_value(extent);
+        }
     }
 
     onnx::ModelProto proto_;
@@ -103,6 +108,23 @@ TEST(Packer, KnowsShapesAndTheirParts) {
     EXPECT_EQ(plus_shape("x", {{"start", {-1}}}), 3);
     EXPECT_EQ(plus_shape("x", {{"end", {1}}}), 2);
     EXPECT_EQ(plus_shape("weights", {}), 4);
+}
+
+TEST(Packer, WantsToKnowOpenSizes) {
+    Model model({1, 2, -1, -1}, {1, 2, -1, -1});
+    model.node("Relu", {"x"}, "y");
+    EXPECT_EQ(model.pack({{"x", {1, 2, 3, 4}}}).outputs[0].dims, (Dims{1, 2, 3, 4}));
+    const auto refusal = [&](const std::map<std::string, Dims>& shapes) -> std::string {
+        try {
+            model.pack(shapes);
+        } catch (const std::runtime_error& error) {
+            return error.what();
+        }
+        return {};
+    };
+    EXPECT_NE(refusal({}).find("'x' leaves sizes open: 1 x 2 x side x side"), std::string::npos);
+    EXPECT_NE(refusal({{"x", {1, 3, 3, 4}}}).find("1 x 3 x 3 x 4 does not fit"), std::string::npos);
+    EXPECT_NE(refusal({{"x", {1, 2, 3, 4}}, {"z", {1}}}).find("no input 'z'"), std::string::npos);
 }
 
 TEST(Packer, RefusesPlacesThatCountThroughAnotherShape) {

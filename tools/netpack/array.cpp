@@ -113,7 +113,7 @@ Array read_array(const std::string& file) {
     return read_array(tensor);
 }
 
-void write_array(const std::string& file, const std::string& name, const Array& array) {
+TensorProto to_tensor(const std::string& name, const Array& array) {
     TensorProto tensor;
     tensor.set_name(name);
     tensor.set_data_type(array.type);
@@ -122,13 +122,22 @@ void write_array(const std::string& file, const std::string& name, const Array& 
     switch (array.type) {
     case TensorProto::FLOAT: write_raw<float>(array.values, raw); break;
     case TensorProto::DOUBLE: write_raw<double>(array.values, raw); break;
-    case TensorProto::INT64: write_raw<std::int64_t>(array.values, raw); break;
+    case TensorProto::INT64: { // the largest ones do not fit after rounding
+        const Dims values = array.integers();
+        raw.assign(reinterpret_cast<const char*>(values.data()), values.size() * sizeof(std::int64_t));
+        break;
+    }
     case TensorProto::INT32: write_raw<std::int32_t>(array.values, raw); break;
     case TensorProto::UINT8:
     case TensorProto::BOOL: write_raw<std::uint8_t>(array.values, raw); break;
     case TensorProto::INT8: write_raw<std::int8_t>(array.values, raw); break;
     default: throw std::runtime_error("'" + name + "' has a type of element that is not supported");
     }
+    return tensor;
+}
+
+void write_array(const std::string& file, const std::string& name, const Array& array) {
+    const TensorProto tensor = to_tensor(name, array);
     std::ofstream out(file, std::ios::binary);
     if (!tensor.SerializeToOstream(&out) || !out.flush()) throw std::runtime_error("cannot write " + file);
 }

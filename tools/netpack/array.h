@@ -28,6 +28,7 @@ struct Array {
 // They throw std::runtime_error.
 Array read_array(const onnx::TensorProto& tensor);
 Array read_array(const std::string& file);
+onnx::TensorProto to_tensor(const std::string& name, const Array& array);
 void write_array(const std::string& file, const std::string& name, const Array& array);
 
 } // namespace nyxe::tools

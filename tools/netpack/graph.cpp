@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 #include <stdexcept>
+#include <unordered_map>
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wextra"
@@ -13,62 +14,180 @@
 namespace nyxe::tools {
 namespace {
 
-Port read_port(const onnx::ValueInfoProto& value) {
-    Port port{value.name(), {}, value.type().tensor_type().elem_type()};
-    // A size that the file leaves open, such as that of a batch, is 1.
-    for (const auto& dim : value.type().tensor_type().shape().dim())
-        port.dims.push_back(dim.has_dim_value() ? dim.dim_value() : 1);
-    return port;
+// Sizes that the file leaves open have a name at most.
+bool is_open(const onnx::TensorShapeProto& shape) {
+    return std::any_of(shape.dim().begin(), shape.dim().end(), [](const auto& dim) { return !dim.has_dim_value(); });
+}
+
+std::string to_string(const onnx::TensorShapeProto& shape) {
+    std::string text;
+    for (const auto& dim : shape.dim())
+        text += (text.empty() ? "" : " x ") + (dim.has_dim_value()   ? std::to_string(dim.dim_value())
+                                               : dim.has_dim_param() ? dim.dim_param()
+                                                                     : "?");
+    return text;
+}
+
+Dims dims_of(const onnx::TensorShapeProto& shape) {
+    Dims dims;
+    for (const auto& dim : shape.dim()) dims.push_back(dim.dim_value());
+    return dims;
+}
+
+bool fits(const Dims& dims, const onnx::TensorShapeProto& shape) {
+    if (std::ssize(dims) != shape.dim_size()) return false;
+    for (int i = 0; i < shape.dim_size(); ++i)
+        if (shape.dim(i).has_dim_value() && shape.dim(i).dim_value() != dims[static_cast<std::size_t>(i)]) return false;
+    return true;
+}
+
+Port read_input(const onnx::ValueInfoProto& value, const Dims* given) {
+    const std::string name = "the input '" + value.name() + "'";
+    if (!value.type().has_tensor_type()) throw std::runtime_error(name + " is no tensor");
+    const auto& type = value.type().tensor_type();
+    if (given != nullptr) {
+        if (type.has_shape() && !fits(*given, type.shape()))
+            throw std::runtime_error(name + " is " + to_string(type.shape()) + ": " + tools::to_string(*given) +
+                                     " does not fit it");
+        return {value.name(), *given, type.elem_type()};
+    }
+    const std::string advice = ". Say them all, as in --shape " + value.name() + "=1x3x224x224";
+    if (!type.has_shape()) throw std::runtime_error(name + " comes without its sizes" + advice);
+    if (is_open(type.shape()))
+        throw std::runtime_error(name + " leaves sizes open: " + to_string(type.shape()) + advice);
+    return {value.name(), dims_of(type.shape()), type.elem_type()};
 }
 
 } // namespace
 
-Graph::Graph(onnx::ModelProto model, const std::map<std::string, Array>& constants) : constants_(constants) {
-    onnx::GraphProto& graph = *model.mutable_graph();
+Graph::Graph(onnx::ModelProto model, const std::map<std::string, Array>& constants,
+             const std::map<std::string, Dims>& shapes)
+    : constants_(constants) {
+    const onnx::GraphProto& graph = model.graph();
     for (const auto& import : model.opset_import())
         if (import.domain().empty() || import.domain() == "ai.onnx") opset_ = import.version();
     for (const auto& tensor : graph.initializer()) constants_.emplace(tensor.name(), read_array(tensor));
-    // Shape inference looks at initialisers, so that the given constants have to be among them.
-    for (const auto& [name, array] : constants) {
-        onnx::TensorProto& tensor = *graph.add_initializer();
-        tensor.set_name(name);
-        tensor.set_data_type(array.type);
-        for (const std::int64_t extent : array.dims) tensor.add_dims(extent);
-        for (const double value : array.values) {
-            if (array.type == onnx::TensorProto::INT64) tensor.add_int64_data(static_cast<std::int64_t>(value));
-            if (array.type == onnx::TensorProto::FLOAT) tensor.add_float_data(static_cast<float>(value));
-            if (array.type == onnx::TensorProto::INT32) tensor.add_int32_data(static_cast<std::int32_t>(value));
+    read_inputs(graph, shapes);
+    // What the file says of the others serves where nothing better can be found out.
+    for (const auto* values : {&graph.value_info(), &graph.output()})
+        for (const auto& value : *values) {
+            const auto& type = value.type().tensor_type();
+            if (type.has_shape() && !is_open(type.shape()))
+                ports_.try_emplace(value.name(), Port{value.name(), dims_of(type.shape()), type.elem_type()});
         }
-    }
-    for (auto& value : *graph.mutable_input())
-        if (value.type().has_tensor_type())
-            for (auto& dim : *value.mutable_type()->mutable_tensor_type()->mutable_shape()->mutable_dim())
-                if (!dim.has_dim_value()) dim.set_dim_value(1);
-    try {
-        onnx::ShapeInferenceOptions options(false, 0, true);
-        onnx::shape_inference::InferShapes(model, onnx::OpSchemaRegistry::Instance(), options);
-    } catch (const std::exception&) { // the file's own shapes have to do
-    }
-    nodes_ = {graph.node().begin(), graph.node().end()};
-    read_shapes(graph);
-    fold();
+    for (const auto& value : graph.output()) outputs_.push_back({value.name(), {}, onnx::TensorProto::FLOAT});
+    for (const onnx::NodeProto& node : graph.node()) add(node);
+    for (Port& port : outputs_) port = {port.name, dims(port.name), type(port.name)};
+    drop_unused_nodes();
 }
 
-void Graph::read_shapes(const onnx::GraphProto& graph) {
-    for (const auto& value : graph.value_info())
-        if (value.type().tensor_type().has_shape()) ports_.emplace(value.name(), read_port(value));
+void Graph::read_inputs(const onnx::GraphProto& graph, const std::map<std::string, Dims>& shapes) {
     for (const auto& value : graph.input()) {
-        ports_.emplace(value.name(), read_port(value));
-        if (constants_.count(value.name()) == 0) inputs_.push_back(read_port(value));
+        if (constants_.count(value.name()) != 0) continue;
+        const auto given = shapes.find(value.name());
+        inputs_.push_back(read_input(value, given != shapes.end() ? &given->second : nullptr));
+        ports_[value.name()] = inputs_.back();
     }
-    for (const auto& value : graph.output()) {
-        outputs_.push_back(read_port(value));
-        ports_.emplace(value.name(), read_port(value));
+    for (const auto& [name, dims] : shapes)
+        if (std::none_of(inputs_.begin(), inputs_.end(), [&](const Port& port) { return port.name == name; }))
+            throw std::runtime_error("the net has no input '" + name + "' that could be " + tools::to_string(dims));
+}
+
+// Nodes come in the order in which they run, so that all that is known of a node's inputs is known by then.
+void Graph::add(onnx::NodeProto node) {
+    for (std::string& name : *node.mutable_input())
+        if (const auto found = same_.find(name); found != same_.end()) name = found->second;
+    const std::vector<Port> outputs = infer_outputs(node);
+    for (const Port& port : outputs) ports_[port.name] = port;
+    if (fold(node, outputs)) return;
+    if (changes_nothing(node))
+        same_[node.output(0)] = node.input(0);
+    else
+        nodes_.push_back(std::move(node));
+}
+
+// Those whose shape follows from the inputs.
+std::vector<Port> Graph::infer_outputs(onnx::NodeProto& node) const {
+    // Newer files give the axes of all reductions as an input, which the library knows of one.
+    const bool has_axes = node.op_type().starts_with("Reduce") && node.input_size() > 1;
+    const onnx::OpSchema* schema = onnx::OpSchemaRegistry::Schema(has_axes ? "ReduceSum" : node.op_type(),
+                                                                  static_cast<int>(opset_), node.domain());
+    if (schema == nullptr || !schema->has_type_and_shape_inference_function()) return {};
+    std::map<std::string, onnx::TypeProto> types;
+    std::map<std::string, onnx::TensorProto> data;
+    std::unordered_map<std::string, onnx::TypeProto*> types_by_name;
+    std::unordered_map<std::string, const onnx::TensorProto*> data_by_name;
+    constexpr std::size_t kMost = 1024; // values that decide about shapes are few
+    for (const std::string& name : node.input()) {
+        const Array* known = constant(name);
+        if (known == nullptr && ports_.count(name) == 0) continue;
+        auto& tensor = *types[name].mutable_tensor_type();
+        tensor.set_elem_type(type(name));
+        tensor.mutable_shape();
+        for (const std::int64_t extent : dims(name)) tensor.mutable_shape()->add_dim()->set_dim_value(extent);
+        types_by_name[name] = &types[name];
+        if (known == nullptr || known->values.size() > kMost) continue;
+        data[name] = to_tensor(name, *known);
+        data_by_name[name] = &data[name];
     }
+    onnx::shape_inference::InferenceContextImpl context(node, types_by_name, data_by_name, {});
+    try {
+        schema->GetTypeAndShapeInferenceFunction()(context);
+    } catch (const std::exception&) { // what the file says has to do
+        return {};
+    }
+    std::vector<Port> outputs;
+    for (int i = 0; i < node.output_size(); ++i) {
+        const auto& type = context.allOutputTypes_[static_cast<std::size_t>(i)].tensor_type();
+        if (!node.output(i).empty() && type.has_shape() && !is_open(type.shape()))
+            outputs.push_back({node.output(i), dims_of(type.shape()), type.elem_type()});
+    }
+    return outputs;
+}
+
+bool Graph::fold(const onnx::NodeProto& node, const std::vector<Port>& outputs) {
+    if (node.op_type() == "Shape" || node.op_type() == "Size") {
+        std::optional<Array> shape = shape_of(node);
+        if (shape && node.op_type() == "Size")
+            shape = Array{{}, shape->type, {static_cast<double>(count(shape->integers()))}};
+        if (shape) constants_[node.output(0)] = std::move(*shape);
+        return shape.has_value();
+    }
+    std::vector<const Array*> inputs;
+    for (const std::string& name : node.input()) {
+        inputs.push_back(name.empty() ? nullptr : constant(name));
+        if (inputs.back() == nullptr && !name.empty()) return false;
+    }
+    if (std::ssize(outputs) != node.output_size()) return false;
+    std::vector<Array> results;
+    for (const Port& port : outputs) results.push_back({port.dims, port.type, std::vector<double>(count(port.dims))});
+    try {
+        if (!compute(node, inputs, results)) return false;
+    } catch (const std::exception& error) {
+        throw std::runtime_error(describe(node) + " cannot be computed: " + error.what());
+    }
+    for (std::size_t i = 0; i < results.size(); ++i) constants_[outputs[i].name] = std::move(results[i]);
+    return true;
+}
+
+// Of shapes that are known by now, for example, nobody needs the values.
+void Graph::drop_unused_nodes() {
+    std::set<std::string> needed;
+    for (const Port& port : outputs_) needed.insert(port.name);
+    std::vector<onnx::NodeProto> rest;
+    for (auto node = nodes_.rbegin(); node != nodes_.rend(); ++node) {
+        if (std::none_of(node->output().begin(), node->output().end(),
+                         [&](const std::string& name) { return needed.count(name) != 0; }))
+            continue;
+        needed.insert(node->input().begin(), node->input().end());
+        rest.push_back(std::move(*node));
+    }
+    nodes_.assign(std::make_move_iterator(rest.rbegin()), std::make_move_iterator(rest.rend()));
 }
 
 // Training tools write out paddings by nothing, for example.
 bool Graph::changes_nothing(const onnx::NodeProto& node) const {
+    if (is_output(node.output(0))) return false;
     if (node.op_type() == "Identity") return true;
     if (node.op_type() != "Pad") return false;
     const Array* given = node.input_size() > 1 ? constant(node.input(1)) : nullptr;
@@ -87,33 +206,6 @@ std::optional<Array> Graph::shape_of(const onnx::NodeProto& node) const {
     };
     const std::int64_t start = place("start", 0), end = std::max(start, place("end", std::ssize(all)));
     return Array{{end - start}, onnx::TensorProto::INT64, {all.begin() + start, all.begin() + end}};
-}
-
-void Graph::fold() {
-    std::vector<onnx::NodeProto> rest;
-    std::map<std::string, std::string> same; // values of nodes that are gone, and where they are now
-    for (onnx::NodeProto& node : nodes_) {
-        for (std::string& name : *node.mutable_input())
-            if (same.count(name) != 0) name = same[name];
-        if (node.op_type() == "Shape") {
-            if (std::optional<Array> shape = shape_of(node)) {
-                constants_[node.output(0)] = std::move(*shape);
-                continue;
-            }
-        }
-        std::vector<const Array*> inputs;
-        for (const std::string& name : node.input()) inputs.push_back(name.empty() ? nullptr : constant(name));
-        const bool known =
-            std::none_of(inputs.begin(), inputs.end(), [](const Array* input) { return input == nullptr; });
-        Array result;
-        if (known && node.output_size() == 1 && compute(node, inputs, result))
-            constants_[node.output(0)] = std::move(result);
-        else if (changes_nothing(node) && !is_output(node.output(0)))
-            same[node.output(0)] = node.input(0);
-        else
-            rest.push_back(node);
-    }
-    nodes_ = std::move(rest);
 }
 
 const Array* Graph::constant(const std::string& name) const {
@@ -143,6 +235,10 @@ std::vector<const onnx::NodeProto*> Graph::readers(const std::string& name) cons
 
 bool Graph::is_output(const std::string& name) const {
     return std::any_of(outputs_.begin(), outputs_.end(), [&](const Port& port) { return port.name == name; });
+}
+
+std::string describe(const onnx::NodeProto& node) {
+    return node.op_type() + " '" + (node.name().empty() ? node.output(0) : node.name()) + "'";
 }
 
 const onnx::AttributeProto* attribute(const onnx::NodeProto& node, const std::string& name) {

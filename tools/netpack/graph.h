@@ -19,8 +19,10 @@ struct Port {
 
 class Graph {
 public:
-    // `constants` give values to inputs of the graph. Nodes of constants alone are computed and gone.
-    Graph(onnx::ModelProto model, const std::map<std::string, Array>& constants);
+    // `constants` give values to inputs of the graph, `shapes` the sizes that the file leaves open. Nodes of constants
+    // alone are computed and gone, as are those that no output needs.
+    Graph(onnx::ModelProto model, const std::map<std::string, Array>& constants,
+          const std::map<std::string, Dims>& shapes = {});
 
     const std::vector<onnx::NodeProto>& nodes() const { return nodes_; }
     const std::vector<Port>& inputs() const { return inputs_; } // but for constants
@@ -37,16 +39,20 @@ public:
     bool is_output(const std::string& name) const;
 
 private:
-    void read_shapes(const onnx::GraphProto& graph);
+    void read_inputs(const onnx::GraphProto& graph, const std::map<std::string, Dims>& shapes);
+    void add(onnx::NodeProto node);
+    std::vector<Port> infer_outputs(onnx::NodeProto& node) const;
+    bool fold(const onnx::NodeProto& node, const std::vector<Port>& outputs);
     bool changes_nothing(const onnx::NodeProto& node) const;
     std::optional<Array> shape_of(const onnx::NodeProto& node) const;
-    void fold();
+    void drop_unused_nodes();
 
     std::int64_t opset_ = 0;
     std::vector<onnx::NodeProto> nodes_;
     std::vector<Port> inputs_, outputs_;
     std::map<std::string, Array> constants_;
-    std::map<std::string, Port> ports_;
+    std::map<std::string, Port> ports_;       // all values whose shape is known
+    std::map<std::string, std::string> same_; // values of nodes that are gone, and where they are now
 };
 
 // Attributes of a node, or what they are when absent.
@@ -56,7 +62,11 @@ float real(const onnx::NodeProto& node, const std::string& name, float otherwise
 std::string text(const onnx::NodeProto& node, const std::string& name, const std::string& otherwise);
 Dims integers(const onnx::NodeProto& node, const std::string& name);
 
-// Computes a node of constants. False when it is of a kind that this does not know.
-bool compute(const onnx::NodeProto& node, const std::vector<const Array*>& inputs, Array& output);
+// An operator and the name of a node, for messages.
+std::string describe(const onnx::NodeProto& node);
+
+// Computes a node of constants; null: left out. Its outputs come with their shapes and types. False when it is of a
+// kind that this does not know.
+bool compute(const onnx::NodeProto& node, const std::vector<const Array*>& inputs, std::vector<Array>& outputs);
 
 } // namespace nyxe::tools

@@ -1,10 +1,12 @@
-// netpack NET OUT [--runner cpu|opencl] [--type f32|f16|u8] [--calibrate FOLDER] [--constant INPUT=FILE.pb]...
+// netpack NET OUT [--runner cpu|opencl] [--type f32|f16|u8] [--calibrate FOLDER] [--shape INPUT=1x3x320x480]...
+//         [--constant INPUT=FILE.pb]...
 #include <cstdio>
 #include <cstring>
 #include <exception>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <stdexcept>
 
 #include "netpack/denoiser_exporter.h"
@@ -18,9 +20,10 @@ using namespace nyxe::tools;
 
 constexpr char kUsage[] =
     "netpack NET OUT [--runner cpu|opencl] [--type f32|f16|u8] [--calibrate FOLDER]\n"
-    "        [--constant INPUT=FILE.pb]...\n\n"
+    "        [--shape INPUT=1x3x320x480]... [--constant INPUT=FILE.pb]...\n\n"
     "Turns NET, an ONNX file or a denoiser of the tensor processor (.upna), into a model image for the\n"
     "neural engine: OUT, OUT.weights and OUT.io.\n"
+    "Sizes that the file leaves open have to be given with --shape.\n"
     "On the GPU (opencl) tensors and weights may have 16 bits, which take half the memory.\n"
     "On the processor (cpu) they may be bytes (u8). FOLDER then holds typical inputs, pictures or tensors.\n";
 
@@ -28,6 +31,7 @@ struct Arguments {
     std::string source, target;
     PackOptions options;
     std::map<std::string, Array> constants;
+    std::map<std::string, Dims> shapes;
     bool bytes = false;
     std::string examples;
 };
@@ -36,6 +40,26 @@ std::uint32_t runner(const std::string& name) {
     if (name == "cpu") return nyxe::engine::kRunnerCpu;
     if (name == "opencl") return nyxe::engine::kRunnerOpenCl;
     throw std::runtime_error("there is no runner '" + name + "'");
+}
+
+// "INPUT=WHAT", of which names may contain the sign.
+std::pair<std::string, std::string> read_pair(const std::string& option, const std::string& text) {
+    const std::size_t equals = text.rfind('=');
+    if (equals == std::string::npos) throw std::runtime_error(option + " needs INPUT=...");
+    return {text.substr(0, equals), text.substr(equals + 1)};
+}
+
+// "1x3x320x480"
+Dims read_dims(const std::string& text) {
+    Dims dims;
+    std::istringstream in(text);
+    for (std::string extent; std::getline(in, extent, 'x');) {
+        const bool is_number = !extent.empty() && extent.size() < 10 &&
+                               extent.find_first_not_of("0123456789") == std::string::npos && std::stoi(extent) > 0;
+        if (!is_number) throw std::runtime_error("'" + text + "' is no shape such as 1x3x320x480");
+        dims.push_back(std::stoi(extent));
+    }
+    return dims;
 }
 
 Arguments read_arguments(int count, char** words) {
@@ -57,10 +81,11 @@ Arguments read_arguments(int count, char** words) {
         } else if (word == "--calibrate") {
             result.examples = value();
         } else if (word == "--constant") {
-            const std::string pair = value();
-            const std::size_t equals = pair.find('=');
-            if (equals == std::string::npos) throw std::runtime_error("--constant needs INPUT=FILE.pb");
-            result.constants[pair.substr(0, equals)] = read_array(pair.substr(equals + 1));
+            const auto [input, file] = read_pair(word, value());
+            result.constants[input] = read_array(file);
+        } else if (word == "--shape") {
+            const auto [input, shape] = read_pair(word, value());
+            result.shapes[input] = read_dims(shape);
         } else if (word.starts_with("--")) {
             throw std::runtime_error("unknown option " + word);
         } else {
@@ -108,7 +133,8 @@ int main(int count, char** words) {
     if (count == 2 && std::strcmp(words[1], "--help") == 0) return std::fputs(kUsage, stdout), 0;
     try {
         const Arguments arguments = read_arguments(count, words);
-        const PackedNet net = pack(Graph(read_model(arguments.source), arguments.constants), arguments.options);
+        const Graph graph(read_model(arguments.source), arguments.constants, arguments.shapes);
+        const PackedNet net = pack(graph, arguments.options);
         save(arguments.bytes ? in_bytes(net, arguments.examples) : net, arguments.target);
         return 0;
     } catch (const std::exception& error) {

@@ -241,8 +241,7 @@ std::optional<Node::Normalisation> Node::take_normalisation() {
 }
 
 void Node::refuse(const std::string& why) const {
-    const std::string name = proto_.name().empty() ? proto_.output(0) : proto_.name();
-    throw std::runtime_error(proto_.op_type() + " '" + name + "' cannot be expressed: " + why);
+    throw std::runtime_error(describe(proto_) + " cannot be expressed: " + why);
 }
 
 const Operator* find_operator(const std::string& type) {
