@@ -61,7 +61,8 @@ sim::PictureScore best_possible(const sim::SimulatedCapture& capture, const __ta
     sim::SimulatedCapture untouched = capture;
     const sim::Picture single = sim::picture(untouched.records()[0]);
     const std::array<float, 4> balance = bayer_spread(frames[0].awb_gain, frames[0].bayer); // the merges' blocks
-    return sim::score({view_of<const std::uint16_t>(mean), 4 * single.black, balance}, single, capture.truth(0), &area);
+    return sim::score({view_of<const std::uint16_t>(mean), 4 * single.black.levels[0], balance}, single,
+                      capture.truth(0), &area);
 }
 
 // How many frames have their camera motion found, and how far off the worst of them is at a corner, in pixels of the

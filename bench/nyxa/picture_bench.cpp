@@ -4,6 +4,7 @@
 // FILTER picks rows by a part of their name. --out also writes the pictures, and beside each its place of the worst
 // light, enlarged. Every photo of --photos becomes a scene. --seed N is added to the seed of every row.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -33,6 +34,10 @@ struct Row {
     bool moving = false;
     std::uint32_t seed = 1;
     float shake = 6;
+    float passing = 0; // the share of the picture that people who pass cover
+    float sway = 0;    // how far everything swings, in pixels
+    float blur = 0;    // within a frame, in pixels
+    std::array<float, 4> black = {64, 64, 64, 64};
 };
 
 const std::vector<float> kUsual = {-4, -2, 0, 0, 0, 0, 0};
@@ -67,6 +72,35 @@ std::vector<Row> drawn_scenes() {
     return rows;
 }
 
+// The same few scenes with more or less that moves, blurred by the hand, and from other sensors.
+void add_changes(std::vector<Row>& rows) {
+    struct Scene {
+        const char* name;
+        float light, gain;
+    };
+    std::uint32_t seed = 100;
+    for (const Scene scene : {Scene{"street", 0, 16}, {"room", 0, 8}, {"dusk", 0, 32}, {"portrait", -1, 64}}) {
+        const std::string name = scene.name;
+        const Row still = {name + " still", name, scene.light, kUsual, scene.gain, false, ++seed};
+        rows.push_back(still);
+        const auto add = [&](const std::string& change, auto&& set) {
+            Row row = still; // the same hand and noise
+            row.name = name + " " + change;
+            set(row);
+            rows.push_back(row);
+        };
+        for (const int percent : {3, 6, 10, 18, 30})
+            add("passing " + std::to_string(percent) + " %",
+                [&](Row& row) { row.passing = static_cast<float>(percent) / 100; });
+        for (const float pixels : {3.0f, 6.0f})
+            add("sway " + std::to_string(static_cast<int>(pixels)), [&](Row& row) { row.sway = pixels; });
+        add("blur 10", [&](Row& row) { row.blur = 10; });
+        add("black 60", [&](Row& row) { row.black = {60, 60, 60, 60}; });
+        add("black 64 65 66 63", [&](Row& row) { row.black = {64, 65, 66, 63}; });
+        add("black 130", [&](Row& row) { row.black = {130, 130, 130, 130}; });
+    }
+}
+
 void add_photos(const std::string& folder, std::vector<Row>& rows) {
     std::vector<std::string> paths;
     for (const auto& entry : std::filesystem::directory_iterator(folder)) paths.push_back(entry.path().string());
@@ -83,8 +117,11 @@ Scene make_scene(const Row& row, cv::Size size) {
     Scene scene = row.scene == "street"     ? street_scene(size.width, size.height)
                   : row.scene == "room"     ? room_scene(size.width, size.height)
                   : row.scene == "portrait" ? portrait_scene(size.width, size.height)
+                  : row.scene == "dusk"     ? dusk_scene(size.width, size.height)
                                             : photo_scene(cv::imread(row.scene), size.width, size.height);
     if (row.moving) scene.movers = {walking_figure(scene), moving_lamp(scene)};
+    if (row.passing > 0) scene.movers = passers_by(scene, row.passing);
+    scene.sway = row.sway;
     return scene.dimmed(std::exp2(row.light));
 }
 
@@ -105,6 +142,8 @@ void print_row(const Row& row, cv::Size size, int camera_state, const std::strin
     settings.sensor_gain = row.gain;
     settings.seed = row.seed;
     settings.shake = row.shake;
+    settings.blur = row.blur;
+    settings.black_levels = row.black;
     const SimulatedCapture capture = simulate(make_scene(row, size), settings);
     SimulatedCapture frames = capture;
     tools::Shot shot = tools::shoot_exported(frames, camera_state);
@@ -121,9 +160,10 @@ void print_row(const Row& row, cv::Size size, int camera_state, const std::strin
 
     const cv::Mat samples(capture.height, capture.width, CV_16UC1, shot.samples.data());
     const cv::Mat developed = tools::develop(samples, capture.depth, capture.bayer, single.awb_gain);
-    std::printf("%-26s %5.1f %5.1f %6.2f %6.2f%% %5.2f %5d %6.0f %6.0f %7.2f%% %7.2f%%\n", row.name.c_str(), found.gain,
-                found.dark_gain, found.detail, 100 * found.worse, lights.hue, middle_code(developed),
-                255 * lights.white, 255 * lights.darkest, 100 * lights.dull, 100 * lights.ghosts);
+    std::printf("%-26s %5.1f %5.1f %6.2f %6.2f%% %5.2f %5d %5.2f %5.1f%% %6.0f %6.0f %7.2f%% %7.2f%%\n",
+                row.name.c_str(), found.gain, found.dark_gain, found.detail, 100 * found.worse, lights.hue,
+                middle_code(developed), lights.lift, 100 * lights.rims, 255 * lights.white, 255 * lights.darkest,
+                100 * lights.dull, 100 * lights.ghosts);
     std::fflush(stdout);
     if (out.empty()) return;
     std::string file = row.name;
@@ -162,9 +202,10 @@ int main(int count, char** arguments) {
     }
     if (!out.empty()) std::filesystem::create_directories(out);
     std::vector<Row> rows = drawn_scenes();
+    add_changes(rows);
     if (!photos.empty()) add_photos(photos, rows);
-    std::printf("%-26s %5s %5s %6s %7s %5s %5s %6s %6s %8s %8s\n", "", "gain", "dark", "detail", "worse", "hue", "code",
-                "white", "least", "dull", "ghosts");
+    std::printf("%-26s %5s %5s %6s %7s %5s %5s %5s %6s %6s %6s %8s %8s\n", "", "gain", "dark", "detail", "worse", "hue",
+                "code", "lift", "rims", "white", "least", "dull", "ghosts");
     for (Row& row : rows) {
         row.seed += seed;
         if (row.name.find(filter) != std::string::npos) print_row(row, size, camera_state, out);

@@ -44,9 +44,12 @@ cv::Point middle_of_largest(const cv::Mat& mask) {
     return {2 * static_cast<int>(centres.at<double>(largest, 0)), 2 * static_cast<int>(centres.at<double>(largest, 1))};
 }
 
-// Errors of R and B against G, in stops, over areas of 16 x 16 cells that are neither dark nor near white.
-double hue_error(const std::array<cv::Mat, 3>& picture, const std::array<cv::Mat, 3>& truth) {
-    constexpr float kDark = 0.01f, kBright = 0.5f;
+constexpr float kDark = 0.01f; // of white
+
+// Errors of R and B against G, in stops, over areas of 16 x 16 cells that are neither dark nor near white. `lift` gets
+// how many stops the median area is brighter than in truth.
+double hue_error(const std::array<cv::Mat, 3>& picture, const std::array<cv::Mat, 3>& truth, double& lift) {
+    constexpr float kBright = 0.5f;
     const cv::Size areas(truth[1].cols / 16, truth[1].rows / 16);
     std::array<cv::Mat, 3> out, real;
     cv::Mat brightest, most;
@@ -58,17 +61,45 @@ double hue_error(const std::array<cv::Mat, 3>& picture, const std::array<cv::Mat
         cv::resize(picture[i], out[i], areas, 0, 0, cv::INTER_AREA);
         cv::resize(truth[i], real[i], areas, 0, 0, cv::INTER_AREA);
     }
-    std::vector<float> errors;
+    std::vector<float> errors, lifts;
     for (int y = 0; y < areas.height; ++y)
         for (int x = 0; x < areas.width; ++x) {
             if (most.at<float>(y, x) > kBright) continue;
+            if (real[1].at<float>(y, x) > kDark)
+                lifts.push_back(std::log2(std::max(out[1].at<float>(y, x), 1e-5f) / real[1].at<float>(y, x)));
             for (const std::size_t i : {std::size_t{0}, std::size_t{2}}) {
                 if (std::min(real[i].at<float>(y, x), real[1].at<float>(y, x)) < kDark) continue;
                 const float seen = std::max(out[i].at<float>(y, x), 1e-5f) / std::max(out[1].at<float>(y, x), 1e-5f);
                 errors.push_back(std::abs(std::log2(seen * real[1].at<float>(y, x) / real[i].at<float>(y, x))));
             }
         }
+    lift = percentile(lifts, 0.5);
     return percentile(errors, 0.9);
+}
+
+// What differs between neighbours after the truth is divided out is noise: brightness changes slowly.
+double noise_beside_lights(const cv::Mat& picture, const cv::Mat& truth, const cv::Mat& inside) {
+    constexpr float kBright = 0.6f, kDim = 0.25f;
+    const cv::Mat bright = truth > kBright;
+    cv::Mat near, far;
+    cv::dilate(bright, near, cv::Mat::ones(3, 3, CV_8U)); // cells of two samples
+    cv::dilate(bright, far, cv::Mat::ones(7, 7, CV_8U));
+    double sum = 0, count = 0;
+    for (int y = 0; y < truth.rows; ++y)
+        for (int x = 1; x < truth.cols; ++x) {
+            const auto beside = [&](int column) {
+                const float light = truth.at<float>(y, column);
+                return inside.at<std::uint8_t>(y, column) && far.at<std::uint8_t>(y, column) &&
+                       !near.at<std::uint8_t>(y, column) && light > kDark && light < kDim;
+            };
+            if (!beside(x - 1) || !beside(x)) continue;
+            const auto ratio = [&](int column) { return picture.at<float>(y, column) / truth.at<float>(y, column); };
+            const float mean = (ratio(x - 1) + ratio(x)) / 2, change = ratio(x) - ratio(x - 1);
+            if (mean <= 0) continue;
+            sum += std::min(1.0f, change * change / (mean * mean)) / 2;
+            ++count;
+        }
+    return count > 0 ? std::sqrt(sum / count) : 0;
 }
 
 } // namespace
@@ -77,10 +108,9 @@ LightScore score_lights(const Picture& picture, const SimulatedCapture& capture,
                         const __tag_rect* area) {
     const int width = capture.width, height = capture.height;
     const cv::Mat light = capture.truth(reference);
-    const float white = static_cast<float>((1 << capture.depth) - 1) - picture.black;
+    const float white = static_cast<float>((1 << capture.depth) - 1) - picture.black.levels[0];
     const auto truth = cells(width, height, capture.bayer, [&](int x, int y) { return light.at<float>(y, x); });
-    const auto out = cells(width, height, capture.bayer,
-                           [&](int x, int y) { return (picture.samples.at(x, y) - picture.black) / white; });
+    const auto out = cells(width, height, capture.bayer, [&](int x, int y) { return picture.at(x, y) / white; });
 
     cv::Mat inside = cv::Mat::zeros(truth[1].size(), CV_8UC1);
     const __tag_rect rect = area ? *area : __tag_rect{0, 0, width, height};
@@ -116,7 +146,8 @@ LightScore score_lights(const Picture& picture, const SimulatedCapture& capture,
     result.dull = cv::countNonZero(dull) / total;
     result.ghosts = cv::countNonZero(ghosts) / total;
     result.worst = middle_of_largest(dull | ghosts);
-    result.hue = hue_error(out, truth);
+    result.hue = hue_error(out, truth, result.lift);
+    result.rims = noise_beside_lights(out[1], truth[1], inside);
     return result;
 }
 

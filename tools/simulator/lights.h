@@ -13,6 +13,9 @@ struct LightScore {
     double ghosts = 0;    // lights where there are none, by their area against that of the lights
     double hue = 0;       // error of the colours of 9 in 10 unclipped places, in stops of R or B against G
     cv::Point worst = {}; // the middle of the largest fault among the lights
+
+    double lift = 0; // how many stops the picture is brighter than the single frame: median over the unclipped places
+    double rims = 0; // noise 4 to 6 samples beside bright edges, as a share of the signal there
 };
 
 // `picture` is white at the top of the capture's depth and stands on frame `reference`.

@@ -80,8 +80,8 @@ Block judge(const Picture& picture, const Picture& single, const cv::Mat& truth,
     const float balance = std::max(picture.balance[position(x0, y0)], 1.0f);
     if (light < kBlack || real.brightest() * balance > kWhite) return block;
 
-    out.load([&](int x, int y) { return picture.samples.at(x0 + 2 * x, y0 + 2 * y) - picture.black; });
-    one.load([&](int x, int y) { return single.samples.at(x0 + 2 * x, y0 + 2 * y) - single.black; });
+    out.load([&](int x, int y) { return picture.at(x0 + 2 * x, y0 + 2 * y); });
+    one.load([&](int x, int y) { return single.at(x0 + 2 * x, y0 + 2 * y); });
     double gain = 0, single_gain = 0;
     block.light = light;
     block.gain = fit(out, real, gain) - fit(one, real, single_gain);

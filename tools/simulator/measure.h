@@ -12,16 +12,30 @@
 
 namespace nyxe::sim {
 
+// By position of the Bayer cell, or one for all.
+struct Black {
+    Black(float all) : levels{all, all, all, all} {}
+    Black(const std::uint32_t (&each)[4]) {
+        for (std::size_t i = 0; i < 4; ++i) levels[i] = static_cast<float>(each[i]);
+    }
+    float at(int x, int y) const { return levels[static_cast<std::size_t>((y & 1) * 2 + (x & 1))]; }
+
+    std::array<float, 4> levels = {};
+};
+
 // One Bayer frame as it is: black not subtracted unless `black` is 0.
 struct Picture {
+    // How far a sample stands above black.
+    float at(int x, int y) const { return static_cast<float>(samples.at(x, y)) - black.at(x, y); }
+
     View<const std::uint16_t> samples;
-    float black = 0;
+    Black black = 0;
     // The white balance that it already had when it was clipped, by position of the Bayer cell. Merged bursts end at
     // white in every colour: red that is brighter than the white of the scene is as white in any developed photo.
     std::array<float, 4> balance = {1, 1, 1, 1};
 };
 
-inline Picture picture(const _tag_RAWImage& frame) { return {frame.view(), static_cast<float>(frame.black_level[0])}; }
+inline Picture picture(const _tag_RAWImage& frame) { return {frame.view(), frame.black_level}; }
 
 struct PictureScore {
     double gain = 0;      // dB over the single frame: mean over the blocks
