@@ -1,9 +1,12 @@
 #include "ocl/ocl_mem.h"
 
+#include <algorithm>
+
 namespace nyxe::ocl {
 
 struct OclMem::Memory {
     std::shared_ptr<const Memory> parent; // of a view from an offset on
+    std::size_t offset = 0;               // of the same
     const Api* api = nullptr;             // outlived by the environment
     cl_mem buffer = nullptr;
     cl_mem image = nullptr;
@@ -12,7 +15,7 @@ struct OclMem::Memory {
     cl_context owner = nullptr; // of the same
     std::size_t size = 0;
     bool over_host = false;
-    bool image_apart = false; // the image has memory of its own
+    std::size_t apart_width = 0, apart_height = 0; // of an image over the buffer that has memory of its own
 
     Memory(const Api& table, std::size_t bytes) : api(&table), size(bytes) {}
     Memory(const Memory&) = delete;
@@ -71,39 +74,55 @@ OclMem OclMem::create_shared(OclEnv& env, int rows, int cols, Elem element) {
     return result;
 }
 
+namespace {
+
+// In pixels; 0 where the device makes no images over buffers.
+int image_pitch_step(OclEnv& env, const char* operation) {
+    cl_uint step = 0;
+    const cl_int status =
+        env.api().clGetDeviceInfo(env.device().id, CL_DEVICE_IMAGE_PITCH_ALIGNMENT, sizeof(step), &step, nullptr);
+    if (status != CL_SUCCESS) env.report(operation, status);
+    return static_cast<int>(step);
+}
+
+} // namespace
+
+bool OclMem::show_as_image(OclEnv& env, const char* operation, cl_channel_type type, int width, int height,
+                           std::size_t row_bytes) const {
+    const int step = image_pitch_step(env, operation);
+    if (env.failed()) return false;
+    const cl_image_format format = {CL_RGBA, type};
+    cl_image_desc shape = {};
+    shape.image_type = CL_MEM_OBJECT_IMAGE2D;
+    shape.image_width = static_cast<std::size_t>(width);
+    shape.image_height = static_cast<std::size_t>(height);
+    memory_->apart_width = step == 0 ? shape.image_width : 0;
+    memory_->apart_height = shape.image_height;
+    if (step != 0) {
+        shape.image_row_pitch = row_bytes;
+        shape.buffer = buffer();
+    }
+    cl_int status = CL_SUCCESS;
+    memory_->image = env.api().clCreateImage(env.context(), CL_MEM_READ_WRITE, &format, &shape, nullptr, &status);
+    if (memory_->image == nullptr) env.report(operation, status);
+    return memory_->image != nullptr;
+}
+
 OclMem OclMem::create_with_image(OclEnv& env, int rows, int cols) {
     constexpr const char* kOperation = "ERR:CL_MEMORY_TYPE_BUFFER2IMAGE";
-    const Api& api = env.api();
-    cl_uint alignment = 0; // in pixels; 0 where the device makes no images over buffers
-    cl_int status =
-        api.clGetDeviceInfo(env.device().id, CL_DEVICE_IMAGE_PITCH_ALIGNMENT, sizeof(alignment), &alignment, nullptr);
-    if (status != CL_SUCCESS) {
-        env.report(kOperation, status);
-        return {};
-    }
-    const int step = alignment > 0 ? static_cast<int>(alignment) : 1;
+    const int step = std::max(image_pitch_step(env, kOperation), 1);
     const int pitch = (cols + step - 1) / step * step * 4;
     OclMem result = OclMemCreate(env, rows, pitch, Elem::kI16);
     if (!result) return {};
     result.cols = cols;
     result.pitch = pitch;
+    const std::size_t row_bytes = static_cast<std::size_t>(pitch) * sizeof(cl_short);
+    return result.show_as_image(env, kOperation, CL_SIGNED_INT16, cols, rows, row_bytes) ? result : OclMem();
+}
 
-    const cl_image_format format = {CL_RGBA, CL_SIGNED_INT16};
-    cl_image_desc shape = {};
-    shape.image_type = CL_MEM_OBJECT_IMAGE2D;
-    shape.image_width = static_cast<std::size_t>(cols);
-    shape.image_height = static_cast<std::size_t>(rows);
-    result.memory_->image_apart = alignment == 0;
-    if (!result.memory_->image_apart) {
-        shape.image_row_pitch = static_cast<std::size_t>(pitch) * sizeof(cl_short);
-        shape.buffer = result.buffer();
-    }
-    result.memory_->image = api.clCreateImage(env.context(), CL_MEM_READ_WRITE, &format, &shape, nullptr, &status);
-    if (result.memory_->image == nullptr) {
-        env.report(kOperation, status);
-        return {};
-    }
-    return result;
+bool OclMem::show_as_float_image(OclEnv& env, int width, int height) const {
+    return show_as_image(env, "ERR:CL_MEMORY_TYPE_BUFFER2IMAGE", CL_FLOAT, width, height,
+                         static_cast<std::size_t>(width) * 4 * sizeof(cl_float));
 }
 
 OclMem OclMem::create_image_array(OclEnv& env, int layers, int rows, int cols, bool half) {
@@ -130,11 +149,13 @@ OclMem OclMem::create_image_array(OclEnv& env, int layers, int rows, int cols, b
 }
 
 void OclMem::update_image(OclEnv& env) const {
-    if (env.failed() || memory_ == nullptr || !memory_->image_apart) return;
+    if (env.failed() || memory_ == nullptr || memory_->apart_width == 0) return;
     const std::size_t origin[3] = {};
-    const std::size_t region[3] = {static_cast<std::size_t>(cols), static_cast<std::size_t>(rows), 1};
-    const cl_int status =
-        env.api().clEnqueueCopyBufferToImage(env.queue(), buffer(), image(), 0, origin, region, 0, nullptr, nullptr);
+    const std::size_t region[3] = {memory_->apart_width, memory_->apart_height, 1};
+    // From the whole buffer: PoCL fails at copies from a part of one.
+    cl_mem from = memory_->parent != nullptr ? memory_->parent->buffer : buffer();
+    const cl_int status = env.api().clEnqueueCopyBufferToImage(env.queue(), from, image(), memory_->offset, origin,
+                                                               region, 0, nullptr, nullptr);
     if (status != CL_SUCCESS) env.report("clEnqueueCopyBufferToImage", status);
 }
 
@@ -186,6 +207,7 @@ OclMem OclMem::viewed_as(OclEnv& env, int rows_, int cols_, Elem element, std::s
         return {};
     }
     part->parent = memory_;
+    part->offset = offset;
     view.memory_ = std::move(part);
     return view;
 }

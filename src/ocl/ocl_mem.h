@@ -40,6 +40,9 @@ public:
     // An array of images with four elements a texel, without a buffer behind it. `cols` counts texels.
     static OclMem create_image_array(OclEnv& env, int layers, int rows, int cols, bool half);
 
+    // Lets kernels read the floats of a buffer as a 2-D image too, four a pixel, of rows that lie tightly.
+    bool show_as_float_image(OclEnv& env, int width, int height) const;
+
     // Lets the image show what kernels wrote to the buffer; devices without images over buffers need a copy for it.
     void update_image(OclEnv& env) const;
 
@@ -68,6 +71,8 @@ private:
     friend class Mapped;
     struct Memory;
 
+    bool show_as_image(OclEnv& env, const char* operation, cl_channel_type type, int width, int height,
+                       std::size_t row_bytes) const;
     static OclMem with_geometry(int rows, int cols, int pitch, Elem element);
 
     std::shared_ptr<Memory> memory_;

@@ -70,10 +70,10 @@ bool GpuFrame::take(const std::uint16_t* samples) {
     return static_cast<bool>(frame);
 }
 
-// All but the samples at the edges that belong to no cell.
-void GpuFrame::give(Shift shift, std::uint16_t* samples) const {
+// All but the samples at the edges that belong to no cell. False when nothing came.
+bool GpuFrame::give(Shift shift, std::uint16_t* samples) const {
     const ocl::Mapped result(gpu_.env(), result_);
-    if (!result) return;
+    if (!result) return false;
     const int width = std::min(frame_.cols - shift.x, frame_.cols / 2 * 2);
     const int height = std::min(frame_.rows - shift.y, frame_.rows / 2 * 2);
     parallel_rows(height, width, [&](int y) {
@@ -82,6 +82,7 @@ void GpuFrame::give(Shift shift, std::uint16_t* samples) const {
                     result.row(row) + first * sizeof(std::uint16_t),
                     static_cast<std::size_t>(width) * sizeof(std::uint16_t));
     });
+    return true;
 }
 
 int GpuFrame::run(const TileAxis& rows, const TileAxis& columns, const QuietnetParam& param, std::uint16_t* samples,
@@ -102,8 +103,8 @@ int GpuFrame::run(const TileAxis& rows, const TileAxis& columns, const QuietnetP
             if (result != 0) return result;
         }
     env.finish(); // what fails until here leaves the frame alone
-    if (rows.count() > 0 && columns.count() > 0) give(shift, samples);
-    return env.failed() ? kGpuFailed : static_cast<int>(KEL_NYXE_OK);
+    const bool has_tiles = rows.count() > 0 && columns.count() > 0;
+    return !has_tiles || give(shift, samples) ? static_cast<int>(KEL_NYXE_OK) : kGpuFailed;
 }
 
 int GpuFrame::run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns, Shift shift, const Curves& curves) {
@@ -117,10 +118,7 @@ int GpuFrame::run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns
     const gpu::FrameTile tile = {frame_.cols,           frame_.rows, shift.x, shift.y, columns.seen + wide.begin,
                                  rows.seen + high.begin};
     const ocl::WorkSize items = {(wide.length() + gpu_.lanes() - 1) / gpu_.lanes(), high.length(), 4};
-    const auto memory = [&](const KelN_Tensor& tensor) {
-        const ocl::OclMem& all = memory_of(tensor).memory;
-        return gpu_.images() ? all.image() : all.buffer();
-    };
+    const auto memory = [&](const KelN_Tensor& tensor) { return gpu_.seen(memory_of(tensor).memory); };
     const KelN_Tensor &input = input_of(net_), &output = output_of(net_);
     env.launch("kernel_enter_frame" + suffix_, "enter_frame", items, ocl::kAnyLocalSize, frame_, frame_.pitch, tile,
                curves.to[0], curves.to[1], curves.to[2], curves.white, memory(input), shape_of(input));

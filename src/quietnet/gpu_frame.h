@@ -34,7 +34,7 @@ private:
 
     explicit GpuFrame(engine::KelN_Net& net);
     bool take(const std::uint16_t* samples);
-    void give(Shift shift, std::uint16_t* samples) const;
+    bool give(Shift shift, std::uint16_t* samples) const;
     int run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns, Shift shift, const Curves& curves);
 
     engine::KelN_Net& net_;

@@ -24,6 +24,7 @@ bool fails() { return ++call_count == failing_call; }
 std::atomic<int> object_count = 0;
 std::atomic<bool> groups_refused = false;
 std::atomic<bool> buffers_guarded = false;
+std::atomic<bool> shared_memory_hidden = false;
 
 template <class Object> Object counted(Object object) {
     object_count += object != nullptr;
@@ -151,6 +152,7 @@ PASS(clGetDeviceIDs, (cl_platform_id platform, cl_device_type type, cl_uint entr
      (platform, type, entries, ids, count))
 cl_int clGetDeviceInfo(cl_device_id device, cl_device_info what, size_t size, void* value, size_t* needed) {
     if (fails()) return CL_OUT_OF_RESOURCES;
+    if (shared_memory_hidden && what == CL_DEVICE_SVM_CAPABILITIES) return CL_INVALID_VALUE;
     const Disguise& now = disguise();
     if (now.maker.empty() || (what != CL_DEVICE_VENDOR && what != CL_DEVICE_VERSION && what != CL_DEVICE_EXTENSIONS))
         return REAL(clGetDeviceInfo)(device, what, size, value, needed);
@@ -182,6 +184,10 @@ PASS(clEnqueueWriteBufferRect,
       cl_uint waits, const cl_event* wait, cl_event* event),
      (queue, memory, blocking, origin, host_origin, region, row, slice, host_row, host_slice, host, waits, wait, event))
 
+PASS(clEnqueueCopyBufferToImage,
+     (cl_command_queue queue, cl_mem from, cl_mem to, size_t offset, const size_t* origin, const size_t* region,
+      cl_uint waits, const cl_event* wait, cl_event* event),
+     (queue, from, to, offset, origin, region, waits, wait, event))
 PASS(clEnqueueMarkerWithWaitList, (cl_command_queue queue, cl_uint waits, const cl_event* wait, cl_event* event),
      (queue, waits, wait, event))
 PASS(clEnqueueBarrierWithWaitList, (cl_command_queue queue, cl_uint waits, const cl_event* wait, cl_event* event),
@@ -248,7 +254,7 @@ PASS(clEnqueueSVMUnmap, (cl_command_queue queue, void* memory, cl_uint waits, co
 PASS(clSetKernelArgSVMPointer, (cl_kernel kernel, cl_uint index, const void* memory), (kernel, index, memory))
 
 void* clSVMAlloc(cl_context context, cl_svm_mem_flags flags, size_t size, cl_uint alignment) {
-    if (fails()) return nullptr;
+    if (fails() || shared_memory_hidden) return nullptr;
     void* memory = REAL(clSVMAlloc)(context, flags, size, alignment);
     object_count += memory != nullptr;
     return memory;
@@ -323,6 +329,8 @@ void fail_call(int number) {
 int calls() { return call_count; }
 
 void refuse_groups(bool refuse) { groups_refused = refuse; }
+
+void hide_shared_memory(bool hide) { shared_memory_hidden = hide; }
 
 void guard_buffers(bool guard) { buffers_guarded = guard; }
 

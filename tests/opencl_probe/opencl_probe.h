@@ -16,6 +16,9 @@ int calls();
 // Whether launches with a local size are refused, as drivers do that want it to divide the global size.
 void refuse_groups(bool refuse);
 
+// Whether the device says that it shares no addresses with the processor.
+void hide_shared_memory(bool hide);
+
 // Whether whoever reads or writes more than a few bytes behind a buffer made from now on ends the process.
 void guard_buffers(bool guard);
 

@@ -138,7 +138,9 @@ TEST_F(WorkModes, LeaveTheFrameAloneWhenAnyCallOfTheGpuFails) {
         ASSERT_EQ(denoiser.run(good), KEL_NYXE_OK);
         const int calls = opencl_probe::calls();
         int reported = 0;
-        for (int call = 1; call <= calls; call += calls / 13 + 1) {
+        std::vector<int> failing = {calls - 1, calls}; // when the frame is coming back
+        for (int call = 1; call < calls - 1; call += calls / 13 + 1) failing.push_back(call);
+        for (const int call : failing) {
             Frame frame = noisy;
             opencl_probe::fail_call(call);
             const int result = denoiser.run(frame);
@@ -152,6 +154,22 @@ TEST_F(WorkModes, LeaveTheFrameAloneWhenAnyCallOfTheGpuFails) {
         EXPECT_EQ(again, good);
     }
     platform::set_htp_idle(false);
+}
+
+// Where GPU and processor share no addresses, the frame goes through a buffer.
+TEST_F(WorkModes, GiveTheSameBitsWithAndWithoutSharedMemory) {
+    for (const Size size : {kWide, Size{kWide.width + 1, kWide.height + 1}}) {
+        Frame noisy = dark_frame(kWide), frames[2];
+        noisy.resize(static_cast<std::size_t>(size.width) * size.height, 77);
+        for (const bool hidden : {false, true}) {
+            opencl_probe::hide_shared_memory(hidden);
+            Frame& frame = frames[hidden] = noisy;
+            ASSERT_EQ(Denoiser(parameters(0, size, ZBP_GBRG)).run(frame), KEL_NYXE_OK);
+            EXPECT_NE(frame, noisy);
+        }
+        opencl_probe::hide_shared_memory(false);
+        EXPECT_EQ(frames[0], frames[1]);
+    }
 }
 
 // What fails before the first frame closes the GPU, not the denoiser.

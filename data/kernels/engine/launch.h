@@ -14,6 +14,8 @@
 #define WINOGRAD_OUTPUTS 8
 #define MOST_IN_GROUP 256
 
+#define WEIGHT_TEXELS 1024 // in a row of weights that are an image, four elements each
+
 // Planes are counted over depth, then channels, then batches.
 typedef struct {
     int width, height, depth, channels, batches;

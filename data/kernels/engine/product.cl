@@ -6,7 +6,7 @@
 
 // The whole input, tightly packed, becomes one element for each output channel. A group of work items makes several
 // channels of several batches, so that it uses what it reads more than once.
-kernel void kernel_inner_product_axis_chw(Constants in, int length, Target out, Shape out_shape, Constants weights,
+kernel void kernel_inner_product_axis_chw(Constants in, int length, Target out, Shape out_shape, Weights weights,
                                           Constants biases, Constants slopes, Activation activation) {
     local float shared[MOST_IN_GROUP];
     const int channel = get_group_id(1) * PRODUCT_OUTPUTS, batch = get_group_id(2) * PRODUCT_BATCHES;
@@ -16,11 +16,11 @@ kernel void kernel_inner_product_axis_chw(Constants in, int length, Target out, 
         const LaneNumbers there = i + LANE_NUMBERS < length;
         Lanes values[PRODUCT_BATCHES];
         EACH(b, PRODUCT_BATCHES)
-        values[b] = select((Lanes)0, READ_FLOATS(LANES, in + (long)min(batch + b, out_shape.batches - 1) * length + i),
-                           there);
+        values[b] =
+            select((Lanes)0, READ_FLOATS(LANES, in + (long)min(batch + b, out_shape.batches - 1) * length + i), there);
         EACH(o, PRODUCT_OUTPUTS) {
-            Constants weight = weights + (long)min(channel + o, out_shape.channels - 1) * length;
-            const Lanes factors = select((Lanes)0, READ_FLOATS(LANES, weight + i), there);
+            const WeightSpot weight = weight_spot(weights, (long)min(channel + o, out_shape.channels - 1) * length);
+            const Lanes factors = select((Lanes)0, weights_from(weights, weight + i), there);
             EACH(b, PRODUCT_BATCHES) sum[o][b] = fma(values[b], factors, sum[o][b]);
         }
     }
@@ -36,7 +36,7 @@ kernel void kernel_inner_product_axis_chw(Constants in, int length, Target out, 
 }
 
 // Each row on its own.
-kernel void kernel_inner_product_axis_w(Source in, Shape in_shape, Target out, Shape out_shape, Constants weights,
+kernel void kernel_inner_product_axis_w(Source in, Shape in_shape, Target out, Shape out_shape, Weights weights,
                                         Constants biases, Constants slopes, Activation activation) {
     HERE;
     Lanes sum[LANES];
@@ -44,8 +44,9 @@ kernel void kernel_inner_product_axis_w(Source in, Shape in_shape, Target out, S
     for (int k = 0; k < in_shape.width; k += LANES) {
         const Lanes v = select((Lanes)0, load(in, in_shape, k, y, plane), columns_there(1, in_shape, k));
         EACH(i, LANES)
-        sum[i] =
-            fma(v, READ_FLOATS(LANES, weights + (long)min(x + i, out_shape.width - 1) * in_shape.width + k), sum[i]);
+        sum[i] = fma(
+            v, weights_from(weights, weight_spot(weights, (long)min(x + i, out_shape.width - 1) * in_shape.width + k)),
+            sum[i]);
     }
 #define TOTAL(i) (sum_lanes(sum[i]) + bias_of(biases, min(x + i, out_shape.width - 1)))
     store(out, out_shape, x, y, plane,

@@ -88,7 +88,7 @@ std::uint32_t convolve(const OperatorCall& call, const Convolution& how, const B
                        bool has_bias) {
     if (!countable(how, border)) return refuse_sizes();
     if (!weights_fit(call, how.groups, taps(how), has_bias)) return refuse_weights();
-    return convolve_with(call, Constant{0}, bias(has_bias), how, border, activation);
+    return convolve_with(call, WeightsOf{0}, bias(has_bias), how, border, activation);
 }
 
 Convolution flat(const KelN_ConvLayer& conv) {
@@ -137,12 +137,16 @@ std::uint32_t run_convolution_by_input(const OperatorCall& call) {
     const KelN_Tensor& source = call.input(1);
     if (source.shape[kN] != outputs || std::uint64_t{planes(source)} * source.shape[kH] * source.shape[kW] != needed)
         return refuse_weights();
-    const ocl::OclMem* weights = keep_floats(call, 1, needed);
+    GpuNet& gpu = gpu_of(call.net);
+    bool fresh = false;
+    const ocl::OclMem* weights = keep_floats(call, 1, gpu.with_whole_rows(needed), &fresh);
     if (weights == nullptr) return kNetTooSmall;
+    if (fresh && !gpu.show_weights(*weights, needed)) return forget(call, 1), kNetTooSmall;
     if (const std::uint32_t result = launch(call, "leave_float", items(call, source), 0, source, *weights);
         result != kNetOk)
         return result;
-    return convolve_with(call, *weights, {conv.has_bias != 0 ? 0 : UINT32_MAX}, how, border, conv.activation);
+    weights->update_image(gpu.env());
+    return convolve_with(call, gpu.seen(*weights), {conv.has_bias != 0 ? 0 : UINT32_MAX}, how, border, conv.activation);
 }
 
 std::uint32_t run_convolution_3d(const OperatorCall& call) {
@@ -180,6 +184,8 @@ std::uint32_t run_deconvolution(const OperatorCall& call) {
                          : conv.stride_w == 4 ? "deconv_stride4"
                          : conv.stride_w == 8 ? "deconv_stride8"
                                               : nullptr;
+    if (call.inputs() != 1)
+        return KELN_FAIL(kNetUnsupported, "Error: the weights of a deconvolution on the GPU are constants.");
     if (kernel == nullptr || conv.stride_h < 1)
         return KELN_FAIL(kNetUnsupported, "Error: no deconvolution with stride %u on the GPU.", conv.stride_w);
     if (!weights_fit(call, conv.groups, std::uint64_t{conv.kernel_h} * conv.kernel_w, conv.has_bias != 0))
@@ -191,7 +197,7 @@ std::uint32_t run_deconvolution(const OperatorCall& call) {
     const int outputs = number(out.shape[kC]) / how.groups, together = DECONV_OUTPUTS(number(conv.stride_w));
     const ocl::WorkSize size = {(number(out.shape[kW]) + piece - 1) / piece, number(out.shape[kH]),
                                 (outputs + together - 1) / together * how.groups * number(out.shape[kN])};
-    return launch(call, kernel, size, 0, call.input(), out, Constant{0}, bias(conv.has_bias != 0), slopes(call), how,
+    return launch(call, kernel, size, 0, call.input(), out, WeightsOf{0}, bias(conv.has_bias != 0), slopes(call), how,
                   activation_of(activation));
 }
 

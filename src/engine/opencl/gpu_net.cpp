@@ -13,6 +13,16 @@ constexpr const char* kImageSwitch = "NYXE_TENSOR_IMAGES"; // for PoCL, which ha
 
 std::uint64_t elements(const KelN_Tensor& tensor) { return tensor_bytes(tensor) / element_size(tensor.type); }
 
+bool has_weights(const LayerCall& call) {
+    switch (find_layer_class(call)->type) {
+    case KelN_OpType::Conv:
+    case KelN_OpType::Conv3D:
+    case KelN_OpType::DeConv:
+    case KelN_OpType::InnerProduct: return true;
+    default: return false;
+    }
+}
+
 } // namespace
 
 float value_at(const std::uint8_t* data, std::uint32_t type, std::uint64_t i) {
@@ -61,18 +71,38 @@ bool GpuNet::holds(const KelN_Tensor& tensor) const {
     return plane_elements(width, height) * count <= plane_elements(memory.width, memory.height) * memory.planes;
 }
 
+std::uint64_t GpuNet::with_whole_rows(std::uint64_t elements) const {
+    constexpr std::uint64_t kRow = 4 * WEIGHT_TEXELS;
+    return images_ ? (elements + kRow - 1) / kRow * kRow : elements;
+}
+
+bool GpuNet::show_weights(const ocl::OclMem& memory, std::uint64_t elements) {
+    if (!images_) return true;
+    const auto rows = static_cast<int>(with_whole_rows(elements) / (4 * WEIGHT_TEXELS));
+    if (!memory.show_as_float_image(*env_, WEIGHT_TEXELS, rows)) return false;
+    memory.update_image(*env_);
+    return true;
+}
+
 bool GpuNet::upload_constants(KelN_Net& net) {
+    struct Place {
+        KelN_Tensor* tensor;
+        std::size_t start, elements;
+        bool weights;
+    };
     const std::uint64_t step = env_->device().buffer_alignment / sizeof(float);
     std::vector<float> values;
-    std::vector<std::pair<KelN_Tensor*, std::size_t>> places;
+    std::vector<Place> places;
     for_all_layers(net, [&](const LayerCall& call) -> std::uint32_t {
         for (std::uint32_t i = 0; i < call.constants(); ++i) {
             KelN_Tensor& tensor = call.constant(i);
             const std::uint8_t* data = net.weights + tensor.block;
             const std::uint64_t count = elements(tensor);
             values.resize((values.size() + step - 1) / step * step);
-            places.emplace_back(&tensor, values.size());
+            const bool weights = i == 0 && has_weights(call);
+            places.push_back({&tensor, values.size(), weights ? with_whole_rows(count) : count, weights});
             for (std::uint64_t k = 0; k < count; ++k) values.push_back(value_at(data, tensor.type, k));
+            values.resize(places.back().start + places.back().elements);
         }
         return kNetOk;
     });
@@ -82,10 +112,11 @@ bool GpuNet::upload_constants(KelN_Net& net) {
     const ocl::OclMem target = all.viewed_as(*env_, 1, static_cast<int>(values.size()), ocl::Elem::kF32);
     target.OclMemWrite(*env_, values.data(), values.size() * sizeof(float));
     constants_.reserve(places.size());
-    for (const auto& [tensor, start] : places) {
-        const int count = static_cast<int>(elements(*tensor));
-        constants_.push_back({all.viewed_as(*env_, 1, count, ocl::Elem::kF32, start * sizeof(float))});
-        tensor->bound = reinterpret_cast<std::uint64_t>(&constants_.back());
+    for (const Place& place : places) {
+        const int count = static_cast<int>(place.elements);
+        constants_.push_back({all.viewed_as(*env_, 1, count, ocl::Elem::kF32, place.start * sizeof(float))});
+        place.tensor->bound = reinterpret_cast<std::uint64_t>(&constants_.back());
+        if (place.weights && !show_weights(constants_.back().memory, place.elements)) return false;
     }
     return !env_->failed();
 }

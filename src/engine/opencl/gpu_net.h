@@ -33,9 +33,14 @@ public:
     bool images() const { return images_; }
     ocl::TensorForm form(std::uint32_t type) const { return {images_, !images_ && type == kF16, lanes_}; }
     int lanes() const { return lanes_; }
+    // What kernels read and write of a tensor's memory, or of weights'.
+    cl_mem seen(const ocl::OclMem& memory) const { return images_ ? memory.image() : memory.buffer(); }
 
     // Uploads the constants of all layers into one buffer, as 32-bit floats whatever their type was.
     bool upload_constants(KelN_Net& net);
+    // Where tensors are images, weights are too: of whole rows.
+    std::uint64_t with_whole_rows(std::uint64_t elements) const;
+    bool show_weights(const ocl::OclMem& memory, std::uint64_t elements);
 
     // Empty when memory ran out.
     TensorMemory tensor_memory(std::uint32_t type, std::uint32_t width, std::uint32_t height, std::uint32_t planes);

@@ -25,6 +25,11 @@ inline ocl::WorkSize items(const OperatorCall& call, const KelN_Tensor& tensor, 
             (static_cast<int>(tensor.shape[kH]) + rows - 1) / rows, static_cast<int>(planes(tensor))};
 }
 
+// The same of those that kernels read as Weights.
+struct WeightsOf {
+    std::uint32_t index;
+};
+
 namespace launching {
 
 inline std::uint32_t type_of(const LayerCall& call) {
@@ -32,8 +37,10 @@ inline std::uint32_t type_of(const LayerCall& call) {
 }
 
 inline auto arguments(const OperatorCall& call, const KelN_Tensor& tensor) {
-    const ocl::OclMem& memory = memory_of(tensor).memory;
-    return std::tuple(gpu_of(call.net).images() ? memory.image() : memory.buffer(), shape_of(tensor));
+    return std::tuple(gpu_of(call.net).seen(memory_of(tensor).memory), shape_of(tensor));
+}
+inline auto arguments(const OperatorCall& call, WeightsOf weights) {
+    return std::tuple(gpu_of(call.net).seen(memory_of(call.constant(weights.index)).memory));
 }
 inline auto arguments(const OperatorCall& call, Constant constant) {
     const bool there = constant.index < call.constants();

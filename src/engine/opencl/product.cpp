@@ -15,7 +15,7 @@ std::uint32_t run_inner_product(const OperatorCall& call) {
         (layer.has_bias != 0 && constant_elements(call, 1) < outputs))
         return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the inner product.");
     if (along_rows)
-        return launch(call, "inner_product_axis_w", items(call, out), 0, in, out, Constant{0},
+        return launch(call, "inner_product_axis_w", items(call, out), 0, in, out, WeightsOf{0},
                       bias(layer.has_bias != 0), slopes(call), activation);
     if (out.shape[kH] != 1 || out.shape[kW] != 1)
         return KELN_FAIL(kNetUnsupported, "Error: the GPU's inner products give one element a channel.");
@@ -27,7 +27,7 @@ std::uint32_t run_inner_product(const OperatorCall& call) {
     return launch(call, "inner_product_axis_chw",
                   {group, (number(out.shape[kC]) + PRODUCT_OUTPUTS - 1) / PRODUCT_OUTPUTS,
                    (batches + PRODUCT_BATCHES - 1) / PRODUCT_BATCHES},
-                  group, *packed, length, out, Constant{0}, bias(layer.has_bias != 0), slopes(call), activation);
+                  group, *packed, length, out, WeightsOf{0}, bias(layer.has_bias != 0), slopes(call), activation);
 }
 
 std::uint32_t run_matrix_product(const OperatorCall& call) {

@@ -191,6 +191,19 @@ std::vector<Case> solids() {
     return all;
 }
 
+// Weights, too, are images where tensors are.
+TEST(GpuWeights, GiveTheSameBitsFromImagesAndBuffers) {
+    for (Case one : {convolution("conv_k3x3_s1x1_d1x1", 1, 37, 41), convolution("group_conv_k5x5_s2x2_d1x1", 2, 6, 10),
+                     by_input("conv_k3x3_s2x2_d1x1", 1, 19, 33, true), deconvolution("deconv_k4x4_s2x2_d1x1", 1, 5, 9),
+                     solid("conv3d_k3x3x3_s1x1x1_d1x1x1", 1)}) {
+        SCOPED_TRACE(one.name);
+        const Floats buffers = one.layer.on(kRunnerOpenCl).run();
+        setenv("NYXE_TENSOR_IMAGES", "1", 1);
+        EXPECT_EQ(one.layer.run().data, buffers.data);
+        unsetenv("NYXE_TENSOR_IMAGES");
+    }
+}
+
 } // namespace
 
 INSTANTIATE_TEST_SUITE_P(Deconvolution, GpuOperator, ::testing::ValuesIn(deconvolutions()), name_of);
