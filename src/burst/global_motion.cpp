@@ -22,15 +22,7 @@ int reduction(cv::Size luminance) {
     return (std::max(luminance.width, luminance.height) + kMost - 1) / kMost;
 }
 
-cv::Mat thumbnail(const cv::Mat& luminance) {
-    cv::Mat gray = display_gray(luminance);
-    const int times = reduction(luminance.size());
-    if (times > 1) cv::resize(gray, gray, luminance.size() / times, 0, 0, cv::INTER_AREA);
-    return gray;
-}
-
-} // namespace
-
+// Luminance as the eye sees it, 8-bit.
 cv::Mat display_gray(const cv::Mat& luminance) {
     static const std::array<std::uint8_t, kLevels> curve = [] {
         std::array<std::uint8_t, kLevels> table{};
@@ -49,6 +41,15 @@ cv::Mat display_gray(const cv::Mat& luminance) {
     }
     return gray;
 }
+
+cv::Mat thumbnail(const cv::Mat& luminance) {
+    cv::Mat gray = display_gray(luminance);
+    const int times = reduction(luminance.size());
+    if (times > 1) cv::resize(gray, gray, luminance.size() / times, 0, 0, cv::INTER_AREA);
+    return gray;
+}
+
+} // namespace
 
 Offset patch_motion(const Homography& map, int x, int y) {
     const double cx = x + kPatch / 2.0;

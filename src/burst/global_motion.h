@@ -16,9 +16,6 @@ namespace nyxe::burst {
 // that. The images are those in which patches are searched.
 std::vector<std::optional<Homography>> camera_motion(const std::vector<cv::Mat>& luminance);
 
-// Luminance as the eye sees it, 8-bit.
-cv::Mat display_gray(const cv::Mat& luminance);
-
 // The motion of a patch at (x, y) under the map.
 Offset patch_motion(const Homography& map, int x, int y);
 

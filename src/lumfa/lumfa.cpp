@@ -82,7 +82,7 @@ public:
     void operator()() {
         record_.croprect = crop_of(record_.input[0]);
         std::vector<burst::Frame> frames = normalise();
-        const int reference = choose_reference(frames, record_.idxref);
+        const int reference = choose_reference(frames, record_.idxref, bayer_);
         std::swap(frames[0], frames[static_cast<std::size_t>(reference)]);
         record_.idxref = reference;
         if ((record_.stepmask & kLumfaMerge) != 0)

@@ -1,31 +1,30 @@
 #include "lumfa/reference.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 
-#include "burst/global_motion.h"
+#include "base/bayer.h"
 #include "raw/sharpness.h"
 
 namespace nyxe::lumfa {
 
-namespace {
-
-// In the middle of the picture, as the eye sees it.
-std::int64_t middle_sharpness(const cv::Mat& luminance) {
-    const cv::Mat gray = burst::display_gray(luminance);
-    return sharpness(gray, {gray.cols / 8, gray.rows / 8, gray.cols - gray.cols / 4, gray.rows - gray.rows / 4});
-}
-
-} // namespace
-
-int choose_reference(const std::vector<burst::Frame>& frames, int request) {
+int choose_reference(const std::vector<burst::Frame>& frames, int request, int bayer) {
+    constexpr int kWhite = 16383;
     const int count = static_cast<int>(frames.size());
     if (request >= 0) return std::min(request, count - 1);
     if (request <= -count) return count / 2;
-    std::vector<std::int64_t> scores;
+    const std::array<int, 4> at = bayer_positions(bayer);
+    std::vector<GreenSamples> greens;
     for (int i = 0; i <= -request; ++i)
-        scores.push_back(middle_sharpness(frames[static_cast<std::size_t>(i)].luminance));
-    return static_cast<int>(std::max_element(scores.begin(), scores.end()) - scores.begin());
+        greens.push_back(
+            {frames[static_cast<std::size_t>(i)].samples, std::min(at[kGreenOnRed], at[kGreenOnBlue]), 0, kWhite});
+    const int cols = greens[0].frame.width() / 2;
+    const int rows = greens[0].frame.height() / 2;
+    const std::vector<Sharpness> all =
+        compare_sharpness(greens, {cols / 8, rows / 8, cols - cols / 4, rows - rows / 4});
+    const auto less = [](const Sharpness& a, const Sharpness& b) { return a.contrast < b.contrast; };
+    return static_cast<int>(std::max_element(all.begin(), all.end(), less) - all.begin());
 }
 
 } // namespace nyxe::lumfa

@@ -18,18 +18,17 @@ using PRAX_qv::logPrint;
 constexpr int kSmallestFace = 90;       // pixels of the half-size image, on both sides
 constexpr int kFaceLightTolerance = 11; // of 255, between the leader and the median
 constexpr float kFaceLightShare = 0.1f; // of the average face's brightness
-constexpr float kBlurThreshold = 0.1f;  // of the sharpest frame's score
+constexpr float kBlurThreshold = 0.1f;  // of the sharpest frame's contrast
+constexpr float kCertain = 2;           // errors: less may be noise
 
 // Right and bottom are exclusive.
 cv::Rect between(int left, int top, int right, int bottom) {
     return {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
 }
 
-// A gradient needs a pixel to the right and one below.
 cv::Rect central_region(const cv::Mat& gray) {
     const auto share = [](float part, int size) { return static_cast<int>(part * static_cast<float>(size)); };
-    return between(std::max(share(0.2f, gray.cols), 1), std::max(share(0.2f, gray.rows), 1),
-                   std::min(share(0.8f, gray.cols), gray.cols - 1), std::min(share(0.8f, gray.rows), gray.rows - 1));
+    return between(share(0.2f, gray.cols), share(0.2f, gray.rows), share(0.8f, gray.cols), share(0.8f, gray.rows));
 }
 
 // The first face on a half-size image.
@@ -37,6 +36,18 @@ cv::Rect face_region(const cv::Mat& gray, const faceInfo& faces) {
     const __tag_rect& face = faces.rects[0];
     return between(std::max(face.left / 2, 1), std::max(face.top / 2, 1), std::min(face.right / 2, gray.cols - 1),
                    std::min(face.bottom / 2, gray.rows - 1));
+}
+
+// A small face says too little about sharpness.
+cv::Rect region_to_judge(const cv::Mat& gray, const faceInfo& faces) {
+    const cv::Rect face = faces.face_cnt > 0 ? face_region(gray, faces) : cv::Rect();
+    return std::min(face.width, face.height) > kSmallestFace ? face : central_region(gray);
+}
+
+std::vector<Sharpness> compare(const std::vector<_tag_RAWImage>& frames, std::size_t count, const cv::Rect& region) {
+    std::vector<GreenSamples> greens;
+    for (std::size_t i = 0; i < count; ++i) greens.push_back(greens_of(frames[i]));
+    return compare_sharpness(greens, region);
 }
 
 float mean_light(const cv::Mat& gray, const cv::Rect& region) {
@@ -50,17 +61,15 @@ std::vector<cv::Mat> half_size_images(const std::vector<_tag_RAWImage>& frames) 
 }
 
 // The sharpest candidate; the first one has a small advantage.
-int sharpest_candidate(const std::vector<cv::Mat>& grays, int candidates, const faceInfo& faces) {
-    std::vector<std::int64_t> scores(static_cast<std::size_t>(candidates));
-    parallel_each(candidates, [&](int i) {
-        const cv::Mat& gray = grays[static_cast<std::size_t>(i)];
-        const cv::Rect face = faces.face_cnt > 0 ? face_region(gray, faces) : cv::Rect();
-        const bool large = face.width > kSmallestFace && face.height > kSmallestFace;
-        scores[static_cast<std::size_t>(i)] = sharpness(gray, large ? face : central_region(gray));
-    });
-    if (!scores.empty()) scores[0] = static_cast<std::int64_t>(1.02 * static_cast<double>(scores[0]));
+int sharpest_candidate(const std::vector<_tag_RAWImage>& frames, const std::vector<cv::Mat>& grays, int candidates,
+                       const faceInfo& faces) {
+    constexpr float kAdvantage = 1.02f;
+    constexpr float kUnit = 10000;
+    std::vector<int> scores;
+    for (const Sharpness& own : compare(frames, static_cast<std::size_t>(candidates), region_to_judge(grays[0], faces)))
+        scores.push_back(static_cast<int>(kUnit * (scores.empty() ? kAdvantage : 1.0f) * own.contrast));
     for (std::size_t i = 0; i < scores.size(); ++i)
-        logPrint(PRAX_qv::kInfo, "select_range frames=%d,topVar=%d", static_cast<int>(i), static_cast<int>(scores[i]));
+        logPrint(PRAX_qv::kInfo, "select_range frames=%d,topVar=%d", static_cast<int>(i), scores[i]);
     const auto best = std::max_element(scores.begin(), scores.end());
     if (best == scores.end() || *best < 1) {
         QV_REPORT_ERROR("Bad data pointer", "input array may be empty!");
@@ -102,20 +111,17 @@ int keep_equally_bright(std::vector<_tag_RAWImage>& frames, std::vector<cv::Mat>
 
 // What select_frames_1 knows of a frame.
 struct Quality {
-    std::int64_t sharpness = 0;
+    Sharpness sharpness;
     float face_light = 0;
     bool odd_face = false; // lit differently than the others
 };
 
-std::vector<Quality> measure(const std::vector<cv::Mat>& grays, const faceInfo& faces) {
+std::vector<Quality> measure(const std::vector<_tag_RAWImage>& frames, const faceInfo& faces) {
+    const std::vector<cv::Mat> grays = half_size_images(frames);
     std::vector<Quality> qualities(grays.size());
-    parallel_each(static_cast<int>(grays.size()), [&](int i) {
-        const cv::Mat& gray = grays[static_cast<std::size_t>(i)];
-        const cv::Rect region = faces.face_cnt > 0 ? face_region(gray, faces) : central_region(gray);
-        Quality& quality = qualities[static_cast<std::size_t>(i)];
-        quality.sharpness = sharpness(gray, region);
-        if (faces.face_cnt > 0) quality.face_light = mean_light(gray, region);
-    });
+    const std::vector<Sharpness> all = compare(frames, frames.size(), region_to_judge(grays[0], faces));
+    for (std::size_t i = 0; i < grays.size(); ++i)
+        qualities[i] = {all[i], faces.face_cnt > 0 ? mean_light(grays[i], face_region(grays[i], faces)) : 0.0f};
     float mean = 0;
     for (const Quality& quality : qualities) mean += quality.face_light / static_cast<float>(qualities.size());
     for (Quality& quality : qualities) quality.odd_face = std::fabs(quality.face_light - mean) > kFaceLightShare * mean;
@@ -124,10 +130,10 @@ std::vector<Quality> measure(const std::vector<cv::Mat>& grays, const faceInfo& 
 
 // The sharpest frame from `begin` to `end` whose face is lit like the others, or `fallback`.
 std::size_t sharpest(const std::vector<Quality>& qualities, std::size_t begin, std::size_t end, std::size_t fallback) {
-    std::int64_t best = 0;
+    float best = 0;
     for (std::size_t i = begin; i < end; ++i) {
-        if (qualities[i].odd_face || qualities[i].sharpness <= best) continue;
-        best = qualities[i].sharpness;
+        if (qualities[i].odd_face || qualities[i].sharpness.contrast <= best) continue;
+        best = qualities[i].sharpness.contrast;
         fallback = i;
     }
     return fallback;
@@ -135,11 +141,12 @@ std::size_t sharpest(const std::vector<Quality>& qualities, std::size_t begin, s
 
 void replace_poor_frames(std::vector<_tag_RAWImage>& frames, std::vector<Quality>& qualities, int budget) {
     const std::size_t source = sharpest(qualities, 1, frames.size(), 0);
-    const auto best = static_cast<float>(source > 0 ? qualities[source].sharpness : 0);
+    const Sharpness best = qualities[source].sharpness;
     const int count = static_cast<int>(frames.size());
     for (std::size_t i = 1; i < frames.size() && budget > 0; ++i) {
-        const float lost = std::fabs(static_cast<float>(qualities[i].sharpness) - best);
-        const float blur = lost > 0 ? lost / best : 0.0f;
+        const Sharpness& own = qualities[i].sharpness;
+        const float lost = std::max(best.contrast - own.contrast - kCertain * std::hypot(best.error, own.error), 0.0f);
+        const float blur = lost > 0 ? lost / best.contrast : 0.0f;
         logPrint(PRAX_qv::kDebug, "input[%d/%d] blurvalue:%f", static_cast<int>(i), count, blur);
         if (blur <= kBlurThreshold && !qualities[i].odd_face) continue;
         logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked blurred,blurvalue:%f > blurthreshold:%f",
@@ -158,7 +165,7 @@ int select_frames_in(std::vector<_tag_RAWImage>& frames, int candidates, const D
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     std::vector<cv::Mat> grays = half_size_images(frames);
     const faceInfo& faces = param.faceInfo;
-    int choice = sharpest_candidate(grays, candidates, faces);
+    int choice = sharpest_candidate(frames, grays, candidates, faces);
     if (faces.face_cnt > 0 && candidates > 0) choice = check_face_light(choice, grays, candidates, faces);
     constexpr int kChosenByCaller = 6; // the camera state in which the caller names the frame
     const int wanted = param.ref_idx - 2;
@@ -172,7 +179,7 @@ int select_frames_in(std::vector<_tag_RAWImage>& frames, int candidates, const D
 }
 
 int select_frames_1(std::vector<_tag_RAWImage>& frames, int candidates, int keep, const faceInfo& faces) {
-    std::vector<Quality> qualities = measure(half_size_images(frames), faces);
+    std::vector<Quality> qualities = measure(frames, faces);
     const std::size_t reference = sharpest(qualities, 0, static_cast<std::size_t>(candidates), 0);
     std::swap(frames[0], frames[reference]);
     std::swap(qualities[0], qualities[reference]);

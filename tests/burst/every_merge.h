@@ -36,9 +36,11 @@ public:
     EveryMerge& operator=(const EveryMerge&) = delete;
     ~EveryMerge() { plexo_uninitialize(&engine_.plexo); }
 
-    Merged operator()(MergeMode mode, const sim::SimulatedCapture& capture) {
+    Merged operator()(MergeMode mode, const sim::SimulatedCapture& capture, int reference = 0) {
+        const auto first = static_cast<std::size_t>(reference);
         tools::Capture work = capture;
         std::vector<_tag_RAWImage> frames = work.records();
+        std::swap(frames[0], frames[first]);
         cv::Mat gains(capture.height, capture.width, CV_16UC1);
         lsc_resize(work.lens_shading(), gains, frames[0].bayer, frames[0].awb_gain);
         DSKMG_Param param;
@@ -58,9 +60,9 @@ public:
         merged.area = param.out_rect;
         if (merged.result != KEL_NYXE_OK) return merged;
         tools::Capture untouched = capture;
-        const _tag_RAWImage single = untouched.records()[0];
+        const _tag_RAWImage single = untouched.records()[first];
         merged.score = sim::score({frames[0].view(), 0, bayer_spread(single.awb_gain, single.bayer)},
-                                  sim::picture(single), capture.truth(0), &merged.area);
+                                  sim::picture(single), capture.truth(reference), &merged.area);
         return merged;
     }
 
