@@ -1,6 +1,7 @@
 // Graphs as training tools write them, beyond what ONNX's own tests of single operators show.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <filesystem>
 
 #include "netpack/net_file.h"
@@ -168,6 +169,20 @@ TEST(Packer, KeepsWeightsOfZeroInBytes) {
         EXPECT_NEAR(result[2 * i], weights.values[2 * i], 0.01);
         EXPECT_EQ(result[2 * i + 1], 0) << i;
     }
+}
+
+// Clamp, a sum with a constant and Softmax have no form in bytes; what follows them has.
+TEST(Packer, MixesBytesAndFloats) {
+    constexpr std::int64_t kSide = 5; // rows of bytes have gaps
+    Model model({1, 1, kSide, kSide}, {1, 2, kSide, kSide});
+    model.constant("weights", {{2, 1, 1, 1}, 1, {0.5, -1}}).constant("more", {{2, 2, 1, 1}, 1, {2, 1, -1, 3}});
+    model.constant("low", {{}, 1, {-0.3}}).constant("high", {{}, 1, {0.4}}).constant("one", {{2, 1, 1}, 1, {0.5, 1}});
+    model.node("Conv", {"x", "weights"}, "a").node("Clip", {"a", "low", "high"}, "b").node("Add", {"b", "one"}, "c");
+    model.node("Conv", {"c", "more"}, "d").node("Mul", {"d", "a"}, "e").node("Softmax", {"e"}, "y", {{"axis", {1}}});
+    Numbers input;
+    for (int i = 0; i < kSide * kSide; ++i) input.push_back(std::sin(i * 0.7));
+    const Numbers floats = model.run(input), bytes = model.run(input, true);
+    for (std::size_t i = 0; i < floats.size(); ++i) EXPECT_NEAR(bytes[i], floats[i], 0.02) << i;
 }
 
 TEST(Packer, RefusesBytesWithASign) {

@@ -25,7 +25,8 @@ constexpr char kUsage[] =
     "neural engine: OUT, OUT.weights and OUT.io.\n"
     "Sizes that the file leaves open have to be given with --shape.\n"
     "On the GPU (opencl) tensors and weights may have 16 bits, which take half the memory.\n"
-    "On the processor (cpu) they may be bytes (u8). FOLDER then holds typical inputs, pictures or tensors.\n";
+    "On the processor (cpu), where a net runs on one core, they may be bytes (u8). FOLDER then holds typical\n"
+    "inputs, pictures or tensors. Layers that have no form in bytes stay in floats.\n";
 
 struct Arguments {
     std::string source, target;

@@ -10,24 +10,21 @@ namespace nyxe::tools {
 
 using namespace engine;
 
-namespace {
-
-// The layer's weights as they were before the writer put them in another order.
-std::vector<float> plain_weights(const LayerCall& call, Shape& shape) {
-    const KelN_Tensor& source = call.constant(0);
-    std::copy_n(source.shape, 5, shape.begin());
+std::vector<float> plain_constant(const LayerCall& call, std::uint32_t index, TensorForm& form) {
+    const KelN_Tensor& source = call.constant(index);
+    form = {{}, kF32, source.layout};
+    std::copy_n(source.shape, 5, form.shape.begin());
     const std::size_t size = tensor_bytes(source) / sizeof(float);
-    const float* weights = call.constant_data<float>(0, size);
-    if (source.layout != kTransformedBlocks) return {weights, weights + size};
+    const float* values = call.constant_data<float>(index, size);
+    if (source.layout != kTransformedBlocks) return {values, values + size};
     const std::uint32_t inputs = call.input().shape[kC], outputs = call.output().shape[kC];
-    shape = {outputs, inputs, 3, 3, 1};
+    form.layout = kPlanar;
+    form.shape = {outputs, inputs, 3, 3, 1};
     std::vector<float> plain(std::size_t{9} * inputs * outputs);
     const auto room = static_cast<int>((inputs + 3) / 4 * 4);
-    restore_kernels({2, room, static_cast<int>(inputs), static_cast<int>(outputs)}, weights, 0, plain.data());
+    restore_kernels({2, room, static_cast<int>(inputs), static_cast<int>(outputs)}, values, 0, plain.data());
     return plain;
 }
-
-} // namespace
 
 Scale::Scale(Range range) {
     range = {std::min(range.low, 0.f), std::max(range.high, 0.f)};
@@ -41,7 +38,9 @@ std::uint8_t Scale::operator()(double value) const {
 }
 
 ByteWeights::ByteWeights(const LayerCall& call, std::size_t outputs, bool by_output) {
-    const std::vector<float> weights = plain_weights(call, shape);
+    TensorForm form;
+    const std::vector<float> weights = plain_constant(call, 0, form);
+    shape = form.shape;
     const std::size_t part = by_output ? weights.size() / outputs : weights.size();
     for (auto first = weights.begin(); first != weights.end(); first += static_cast<std::ptrdiff_t>(part)) {
         const auto last = first + static_cast<std::ptrdiff_t>(part);

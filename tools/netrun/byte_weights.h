@@ -18,6 +18,9 @@ struct Scale {
     std::uint8_t operator()(double value) const;
 };
 
+// A constant of a layer of floats as it was before the writer put it in another order, and with the shape of then.
+std::vector<float> plain_constant(const engine::LayerCall& call, std::uint32_t index, engine::TensorForm& form);
+
 // The weights of a layer. The processor is fastest with a zero point of 128.
 struct ByteWeights {
     static constexpr std::int32_t kZero = 128;

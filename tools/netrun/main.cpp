@@ -17,7 +17,8 @@ using namespace nyxe::tools;
 constexpr char kUsage[] =
     "netrun OUT INPUT... --out FOLDER [--repeat N]\n\n"
     "Runs what netpack wrote to OUT. An input is a tensor (.pb) or a picture, whose samples go in as\n"
-    "numbers from 0 to 255. Writes output_0.pb and so on.\n";
+    "numbers from 0 to 255. Writes output_0.pb and so on.\n"
+    "On the processor a net runs on one core.\n";
 
 struct Arguments {
     std::string net, folder;

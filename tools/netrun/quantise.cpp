@@ -22,6 +22,8 @@ namespace {
 
 using Op = KelN_OpType;
 
+constexpr std::uint32_t kPerChannel = 2; // layout of constants
+
 // Layers that only move bytes or choose among them; their output keeps the input's scale.
 bool keeps_scale(Op type) {
     constexpr Op kKeeps[] = {
@@ -29,6 +31,11 @@ bool keeps_scale(Op type) {
         Op::Crop,    Op::Permute, Op::ChannelShuffle, Op::ResizeBilinear, Op::ResizeNearestNeighbor,
         Op::UpSample};
     return std::find(std::begin(kKeeps), std::end(kKeeps), type) != std::end(kKeeps);
+}
+
+// Layers that are as good in bytes as in floats take what they get.
+bool follows_input(Op type) {
+    return keeps_scale(type) || type == Op::ReLU || type == Op::Sigmoid || type == Op::TanH || type == Op::HardSwish;
 }
 
 class Quantiser {
@@ -44,11 +51,14 @@ public:
         for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
             const Op type = find_layer_class(call)->type;
             if (type == Op::Input)
-                made_[offset(call.output())] = writer_.input(form(call.output()));
+                add_input(call.output());
             else if (type == Op::Output)
-                writer_.output(made_[offset(call.input())]);
-            else
+                writer_.output(is_in_bytes(call.input()) ? as_bytes(call.input()) : as_floats(call.input()));
+            else if (call.output().layout != kPlanar5D &&
+                     (follows_input(type) ? is_in_bytes(call.input()) : has_byte_form(call, type)))
                 add(call, type);
+            else
+                add_in_floats(call, type);
             return kNetOk;
         });
         return {writer_.finish(), source_.inputs, source_.outputs};
@@ -57,75 +67,155 @@ public:
 private:
     std::uint32_t offset(const KelN_Tensor& tensor) const { return net_->offset_of(&tensor); }
 
-    TensorForm form(const KelN_Tensor& tensor) {
-        const Scale scale(ranges_[offset(tensor)]);
-        TensorForm result{{}, kU8, tensor.layout, scale.step, scale.zero};
+    static TensorForm float_form(const KelN_Tensor& tensor) {
+        TensorForm result{{}, tensor.type, tensor.layout};
         std::copy_n(tensor.shape, 5, result.shape.begin());
         return result;
     }
 
-    const KelN_Tensor& bytes(const KelN_Tensor& tensor) { return writer_.tensor_at(made_.at(offset(tensor))); }
+    TensorForm form(const KelN_Tensor& tensor) {
+        const Scale scale(ranges_[offset(tensor)]);
+        TensorForm result = float_form(tensor);
+        result.type = kU8;
+        result.scale = scale.step;
+        result.zero_point = scale.zero;
+        return result;
+    }
+
+    bool is_in_bytes(const KelN_Tensor& tensor) const { return bytes_.count(offset(tensor)) != 0; }
+
+    // A tensor of the source in one of its two forms, made from the other where a layer needs both.
+    std::uint32_t as_floats(const KelN_Tensor& tensor) {
+        std::uint32_t& made = floats_[offset(tensor)];
+        if (made == 0) {
+            made = writer_.tensor(float_form(tensor));
+            const std::uint32_t in = as_bytes(tensor);
+            writer_.layer(Op::Dequantize, {&in, 1}, {&made, 1});
+        }
+        return made;
+    }
+
+    std::uint32_t as_bytes(const KelN_Tensor& tensor) {
+        std::uint32_t& made = bytes_[offset(tensor)];
+        if (made == 0) {
+            const TensorForm out = form(tensor);
+            const std::uint32_t in = as_floats(tensor), steps = writer_.tensor(float_form(tensor));
+            made = writer_.tensor(out);
+            // Half a step more, because the fraction is cut off.
+            const std::uint32_t channels = tensor.shape[kC], scale = writer_.layer(Op::Scale, {&in, 1}, {&steps, 1});
+            const std::vector<float> factors(channels, 1 / out.scale),
+                addends(channels, static_cast<float>(out.zero_point) + 0.5f);
+            for (const auto* values : {&factors, &addends})
+                writer_.constant(scale, {{1, channels, 1, 1, 1}, kF32, kPerChannel}, values->data());
+            // Packed rows as wide as those of all tensors of bytes.
+            writer_.tensor_at(made).alignment[kN] = 8;
+            writer_.parameters<KelN_FixPointLayer>(writer_.layer(Op::FixPoint, {&steps, 1}, {&made, 1})).multiplier = 1;
+        }
+        return made;
+    }
+
+    const KelN_Tensor& bytes(const KelN_Tensor& tensor) { return writer_.tensor_at(as_bytes(tensor)); }
+
+    void add_input(const KelN_Tensor& tensor) {
+        const bool deep = tensor.layout == kPlanar5D;
+        (deep ? floats_ : bytes_)[offset(tensor)] = writer_.input(deep ? float_form(tensor) : form(tensor));
+    }
+
+    std::uint32_t add_layer(const LayerCall& call, Op type, const std::vector<std::uint32_t>& inputs,
+                            const std::vector<std::uint32_t>& outputs) {
+        const std::uint32_t layer = writer_.layer(type, inputs, outputs);
+        const std::size_t size = find_layer_class(type)->object_size - sizeof(KelN_Layer);
+        std::memcpy(&writer_.parameters<std::uint8_t>(layer) + sizeof(KelN_Layer),
+                    &call.layer<std::uint8_t>() + sizeof(KelN_Layer), size);
+        return layer;
+    }
+
+    // A layer as it is in the source, between two conversions if its neighbours take bytes.
+    void add_in_floats(const LayerCall& call, Op type) {
+        std::vector<std::uint32_t> inputs, outputs;
+        for (std::uint32_t i = 0; i < call.inputs(); ++i) inputs.push_back(as_floats(call.input(i)));
+        for (std::uint32_t i = 0; i < call.outputs(); ++i)
+            outputs.push_back(floats_[offset(call.output(i))] = writer_.tensor(float_form(call.output(i))));
+        const std::uint32_t layer = add_layer(call, type, inputs, outputs);
+        for (std::uint32_t i = 0; i < call.constants(); ++i) {
+            TensorForm form = float_form(call.constant(i));
+            const std::vector<float> values = plain_constant(call, i, form);
+            writer_.constant(layer, form, values.data());
+        }
+    }
 
     void add(const LayerCall& call, Op type) {
-        std::vector<std::uint32_t> inputs;
-        std::vector<std::uint32_t> outputs;
-        for (std::uint32_t i = 0; i < call.inputs(); ++i) inputs.push_back(made_.at(offset(call.input(i))));
+        std::vector<std::uint32_t> inputs, outputs;
+        for (std::uint32_t i = 0; i < call.inputs(); ++i) inputs.push_back(as_bytes(call.input(i)));
         for (std::uint32_t i = 0; i < call.outputs(); ++i) {
             TensorForm output = form(call.output(i));
             if (keeps_scale(type)) {
                 output.scale = bytes(call.input()).scale;
                 output.zero_point = bytes(call.input()).zero_point;
             }
-            made_[offset(call.output(i))] = writer_.tensor(output);
-            outputs.push_back(made_[offset(call.output(i))]);
+            outputs.push_back(bytes_[offset(call.output(i))] = writer_.tensor(output));
         }
-        const std::uint32_t layer = writer_.layer(type, inputs, outputs);
-        const std::size_t size = find_layer_class(type)->object_size - sizeof(KelN_Layer);
-        std::memcpy(&writer_.parameters<std::uint8_t>(layer) + sizeof(KelN_Layer),
-                    &call.layer<std::uint8_t>() + sizeof(KelN_Layer), size);
-        if (!keeps_scale(type) && !convert(call, type, layer))
-            throw std::runtime_error("the layer " + std::string(find_layer_class(type)->name) +
-                                     " has no form for bytes");
-        if (type == Op::Pooling)
-            writer_.parameters<KelN_PoolingLayer>(layer).pad_value =
-                static_cast<std::uint32_t>(bytes(call.input()).zero_point);
-        if (type == Op::ResizeBilinear) writer_.parameters<KelN_ResizeBilinearLayer>(layer).fraction_bits = 11;
+        const std::uint32_t layer = add_layer(call, type, inputs, outputs);
+        convert(call, type, layer);
     }
 
-    // Ranges begin at 0 behind a ReLU and end at 6 behind a ReLU6, so that the byte's own limits do their work.
-    static void drop_activation(std::uint32_t code) {
-        if (code > kRelu6Activation) throw std::runtime_error("an activation with slopes has no form for bytes");
+    // Whether convert() knows the layer.
+    static bool has_byte_form(const LayerCall& call, Op type) {
+        // An activation with slopes needs floats.
+        const auto activation = [&]() -> std::uint32_t {
+            switch (type) {
+            case Op::Conv: return call.layer<KelN_ConvLayer>().activation;
+            case Op::DeConv: {
+                std::uint32_t code;
+                std::memcpy(&code, call.layer<KelN_DeConvLayer>().activation, sizeof code);
+                return code;
+            }
+            case Op::InnerProduct: return call.layer<KelN_InnerProductLayer>().activation;
+            case Op::Eltwise: return call.layer<KelN_EltwiseLayer>().activation;
+            case Op::Concat: return call.layer<KelN_ConcatLayer>().activation;
+            default: return 0;
+            }
+        };
+        if (activation() > kRelu6Activation) return false;
+        switch (type) {
+        case Op::Conv: return call.inputs() == 1;
+        case Op::Eltwise:
+            return call.constants() == 0 && call.inputs() <= 10 &&
+                   call.layer<KelN_EltwiseLayer>().method != KelN_EltwiseLayer::kMaximum;
+        case Op::Concat: return call.constants() == 0 && call.inputs() <= 10;
+        case Op::DeConv:
+        case Op::InnerProduct: return true;
+        default: return false;
+        }
     }
 
-    bool convert(const LayerCall& call, Op type, std::uint32_t layer) {
+    // Activations are gone: ranges begin at 0 behind a ReLU and end at 6 behind a ReLU6, so that the byte's own limits
+    // do their work.
+    void convert(const LayerCall& call, Op type, std::uint32_t layer) {
         switch (type) {
         case Op::Conv: return convert_convolution(call, layer);
         case Op::DeConv: {
             auto& conv = writer_.parameters<KelN_DeConvLayer>(layer);
-            std::uint32_t activation;
-            std::memcpy(&activation, conv.activation, sizeof activation);
-            drop_activation(activation);
             std::memset(conv.activation, 0, sizeof conv.activation);
             const FixedPoint factor = add_factors(call, layer, conv.has_bias != 0, false);
             conv.multiplier = factor.multiplier;
             conv.shift = static_cast<std::uint8_t>(factor.shift);
-            return true;
+            return;
         }
         case Op::InnerProduct: {
             auto& product = writer_.parameters<KelN_InnerProductLayer>(layer);
-            drop_activation(std::exchange(product.activation, 0));
+            product.activation = 0;
             const FixedPoint factor = add_factors(call, layer, product.has_bias != 0, false);
             product.multiplier = factor.multiplier;
             product.shift = factor.shift;
-            return true;
+            return;
         }
         case Op::Eltwise: return convert_eltwise(call, layer);
         case Op::Concat: {
             auto& join = writer_.parameters<KelN_ConcatLayer>(layer);
-            drop_activation(std::exchange(join.activation, 0));
-            return call.constants() == 0 && add_multipliers(call, join.multipliers, join.shift);
+            join.activation = 0;
+            return add_multipliers(call, join.multipliers, join.shift);
         }
-        case Op::ReLU: return true;
         case Op::Sigmoid: return fill_table(call, layer, [](double x) { return 1 / (1 + std::exp(-x)); });
         case Op::TanH: return fill_table(call, layer, [](double x) { return std::tanh(x); });
         case Op::HardSwish: {
@@ -135,16 +225,20 @@ private:
             swish.output_multiplier =
                 static_cast<std::int32_t>(std::lround(in / bytes(call.output()).scale * (1 << 14)));
             swish.gate_multiplier = static_cast<std::int32_t>(std::lround(in / 6 * (1 << 14)));
-            return true;
+            return;
         }
-        default: return false;
+        case Op::Pooling:
+            writer_.parameters<KelN_PoolingLayer>(layer).pad_value =
+                static_cast<std::uint32_t>(bytes(call.input()).zero_point);
+            return;
+        case Op::ResizeBilinear: writer_.parameters<KelN_ResizeBilinearLayer>(layer).fraction_bits = 11; return;
+        default: return;
         }
     }
 
-    bool convert_convolution(const LayerCall& call, std::uint32_t layer) {
+    void convert_convolution(const LayerCall& call, std::uint32_t layer) {
         auto& conv = writer_.parameters<KelN_ConvLayer>(layer);
-        drop_activation(std::exchange(conv.activation, 0));
-        if (call.inputs() != 1) return false;
+        conv.activation = 0;
         const FixedPoint factor = add_factors(call, layer, conv.has_bias != 0, true);
         conv.has_bias = 1;
         conv.per_channel = 1;
@@ -152,7 +246,6 @@ private:
         conv.shift = static_cast<std::uint8_t>(factor.shift);
         const std::int32_t pad = bytes(call.input()).zero_point;
         std::memcpy(&conv.border_value, &pad, sizeof pad);
-        return true;
     }
 
     // Weights as bytes, the bias in steps of the sums. Convolutions take input bytes as they are, so that their bias
@@ -188,39 +281,34 @@ private:
         return FixedPoint(double{in.scale} * weights.steps[0] / bytes(call.output()).scale);
     }
 
-    bool convert_eltwise(const LayerCall& call, std::uint32_t layer) {
+    void convert_eltwise(const LayerCall& call, std::uint32_t layer) {
         auto& all = writer_.parameters<KelN_EltwiseLayer>(layer);
-        drop_activation(std::exchange(all.activation, 0));
-        if (call.constants() != 0 || all.method == KelN_EltwiseLayer::kMaximum) return false;
+        all.activation = 0;
         if (all.method == KelN_EltwiseLayer::kSum) return add_multipliers(call, all.multipliers, all.shift);
         double factor = 1 / double{bytes(call.output()).scale};
         for (std::uint32_t i = 0; i < call.inputs(); ++i) factor *= bytes(call.input(i)).scale;
         all.multipliers[0] = static_cast<std::int32_t>(std::lround(std::ldexp(factor, static_cast<int>(all.shift))));
-        return true;
     }
 
-    bool add_multipliers(const LayerCall& call, std::int32_t (&multipliers)[10], std::uint32_t shift) {
-        if (call.inputs() > 10) return false;
+    void add_multipliers(const LayerCall& call, std::int32_t (&multipliers)[10], std::uint32_t shift) {
         for (std::uint32_t i = 0; i < call.inputs(); ++i) {
             const double factor = double{bytes(call.input(i)).scale} / bytes(call.output()).scale;
             multipliers[i] = static_cast<std::int32_t>(std::lround(std::ldexp(factor, static_cast<int>(shift))));
         }
-        return true;
     }
 
-    template <class Curve> bool fill_table(const LayerCall& call, std::uint32_t layer, Curve curve) {
+    template <class Curve> void fill_table(const LayerCall& call, std::uint32_t layer, Curve curve) {
         const KelN_Tensor& in = bytes(call.input());
         const Scale out(ranges_[offset(call.output())]);
         for (int q = 0; q < 256; ++q)
             writer_.parameters<KelN_TableLayer>(layer).table[q] = out(curve((q - in.zero_point) * double{in.scale}));
-        return true;
     }
 
     PackedNet source_;
     std::vector<std::uint64_t> image_;
     KelN_Net* net_ = reinterpret_cast<KelN_Net*>(image_.data());
-    std::map<std::uint32_t, Range> ranges_;       // by tensor of the source
-    std::map<std::uint32_t, std::uint32_t> made_; // tensors of the source and their forms in bytes
+    std::map<std::uint32_t, Range> ranges_;                 // by tensor of the source
+    std::map<std::uint32_t, std::uint32_t> bytes_, floats_; // what tensors of the source have become
     NetWriter writer_;
 };
 

@@ -5,8 +5,8 @@
 
 namespace nyxe::tools {
 
-// `ranges` are those of a run on typical data (NetRun::measure). Throws std::runtime_error for a layer that has no form
-// for bytes.
+// `ranges` are those of a run on typical data (NetRun::measure). Layers that have no form for bytes stay in floats,
+// between two conversions. Throws std::runtime_error.
 PackedNet quantise(const PackedNet& floats, const std::vector<Range>& ranges);
 
 } // namespace nyxe::tools
