@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <numeric>
 
 #include "netpack/net_file.h"
 #include "netpack/packer.h"
@@ -25,7 +26,8 @@ public:
     }
 
     Model& node(const char* type, std::initializer_list<const char*> inputs, const char* output,
-                const std::map<std::string, Dims>& attributes = {}) {
+                const std::map<std::string, Dims>& attributes = {},
+                const std::map<std::string, std::string>& texts = {}) {
         onnx::NodeProto& node = *proto_.mutable_graph()->add_node();
         node.set_op_type(type);
         for (const char* input : inputs) node.add_input(input);
@@ -36,6 +38,11 @@ public:
             attribute.set_i(values[0]);
             for (const std::int64_t value : values) attribute.add_ints(value);
         }
+        for (const auto& [name, text] : texts) {
+            onnx::AttributeProto& attribute = *node.add_attribute();
+            attribute.set_name(name);
+            attribute.set_s(text);
+        }
         return *this;
     }
     Model& constant(const char* name, const Array& array) {
@@ -43,13 +50,14 @@ public:
         return *this;
     }
 
-    PackedNet pack(const std::map<std::string, Dims>& shapes = {}) const {
-        return tools::pack(Graph(proto_, constants_, shapes), {});
+    PackedNet pack(const std::map<std::string, Dims>& shapes = {}, std::uint32_t runner = engine::kRunnerCpu) const {
+        return tools::pack(Graph(proto_, constants_, shapes), {runner});
     }
 
     // As a net of floats, or as one of bytes that was calibrated with this input.
-    std::vector<double> run(const std::vector<double>& input, bool bytes = false) const {
-        PackedNet packed = pack();
+    std::vector<double> run(const std::vector<double>& input, bool bytes = false,
+                            std::uint32_t runner = engine::kRunnerCpu) const {
+        PackedNet packed = pack({}, runner);
         const Array array{packed.inputs[0].dims, TensorProto::FLOAT, input};
         if (bytes) {
             std::vector<Range> ranges;
@@ -109,6 +117,32 @@ TEST(Packer, KnowsShapesAndTheirParts) {
     EXPECT_EQ(plus_shape("x", {{"start", {-1}}}), 3);
     EXPECT_EQ(plus_shape("x", {{"end", {1}}}), 2);
     EXPECT_EQ(plus_shape("weights", {}), 4);
+}
+
+TEST(Packer, ResizesToSingleRowsAndColumns) {
+    const auto run = [](const Dims& out, const char* mode, const char* places) {
+        Model model({1, 2, 3, 4}, {1, 2, out[0], out[1]});
+        model.constant("sizes", integers({1, 2, double(out[0]), double(out[1])}));
+        model.node("Resize", {"x", "", "", "sizes"}, "y", {},
+                   {{"mode", mode}, {"coordinate_transformation_mode", places}});
+        Numbers numbers(24);
+        std::iota(numbers.begin(), numbers.end(), 0);
+        return model.run(numbers);
+    };
+    EXPECT_EQ(run({1, 1}, "linear", "half_pixel"), (Numbers{5.5, 17.5}));
+    EXPECT_EQ(run({1, 2}, "linear", "pytorch_half_pixel"), (Numbers{0.5, 2.5, 12.5, 14.5}));
+    EXPECT_EQ(run({3, 1}, "linear", "align_corners"), (Numbers{0, 4, 8, 12, 16, 20}));
+    EXPECT_EQ(run({1, 4}, "nearest", "half_pixel"), (Numbers{4, 5, 6, 7, 16, 17, 18, 19}));
+}
+
+// Some nets compute the kernels of their own convolutions.
+TEST(Packer, ConvolvesWithWeightsThatTheNetComputes) {
+    Model model({1, 4, 1, 2}, {1, 2, 1, 2});
+    model.constant("kernels", integers({2, 4, 1, 1})).constant("slopes", {{2, 1, 1}, 1, {2, 3}});
+    model.constant("bias", {{2}, 1, {10, -10}}).node("Reshape", {"x", "kernels"}, "weights");
+    model.node("Conv", {"x", "weights", "bias"}, "c").node("PRelu", {"c", "slopes"}, "y");
+    for (const std::uint32_t runner : {engine::kRunnerCpu, engine::kRunnerOpenCl})
+        EXPECT_EQ(model.run({1, -2, 3, -4, 5, -6, 7, -8}, false, runner), (Numbers{-16, 30, -132, 26}));
 }
 
 TEST(Packer, WantsToKnowOpenSizes) {

@@ -135,7 +135,32 @@ Value as_picture(Node& node) {
                    {number(in[0]), number(in[1]), in.size() == 3 ? 1 : number(in[2]), number(in.back()), 1});
 }
 
+// The weights are computed while the net runs: the layer's second input, with a row of numbers for each output.
+void convolution_by_input(Node& node) {
+    const Dims& kernels = node.dims(1);
+    if (kernels.size() > 4) node.refuse("it has three dimensions, and weights that are computed while the net runs");
+    const Window window(node, kernels);
+    const std::uint32_t outputs = number(kernels[0]), inputs = number(kernels[1]);
+    const std::uint32_t taps = number(window.kernel[1] * window.kernel[2]);
+    const std::vector<float> bias = node.has(2) ? node.known(2, "bias").floats() : std::vector<float>(outputs);
+    const Fused activation = node.take_activation(outputs);
+    Layer layer =
+        node.layer(KelN_OpType::Conv, {as_picture(node), node.as(node.input(1), {outputs, 1, inputs, taps, 1})});
+    auto& conv = layer.parameters<KelN_ConvLayer>();
+    conv.groups = number(node.integer("group", 1));
+    conv.channels = outputs;
+    window.write(conv);
+    conv.pad_mode = pad_mode(node);
+    conv.has_bias = 1;
+    conv.activation = activation.code;
+    // The GPU has the bias in the place of weights, the processor behind it.
+    for (int place = 0; place < 2; ++place) layer.constant({outputs, 1, 1, 1, 1}, bias);
+    if (!activation.slopes.empty()) layer.constant({outputs, 1, 1, 1, 1}, activation.slopes);
+    node.give(layer.output());
+}
+
 void convolution(Node& node) {
+    if (node.constant(1) == nullptr) return convolution_by_input(node);
     const Array& weights = node.known(1, "weights");
     const Window window(node, weights.dims);
     const std::uint32_t outputs = number(weights.dims[0]);

@@ -1,7 +1,9 @@
 #include "engine/layers/resampling.h"
 
+#include <algorithm>
 #include <cmath>
 
+#include "engine/layers/convolution.h"
 #include "netpack/operators/views.h"
 
 namespace nyxe::tools {
@@ -25,6 +27,50 @@ void check_scales(const Node& node, const std::vector<double>& scales) {
             node.refuse("its sizes are no whole multiples of its scales");
 }
 
+// Where an output sample lies in the input.
+double place_of(const Sampling& sampling, std::int64_t i, std::int64_t in, std::int64_t out) {
+    if (out == 1 && (sampling.places == "align_corners" || sampling.places == "pytorch_half_pixel")) return 0;
+    const auto at = static_cast<double>(i), from = static_cast<double>(in), to = static_cast<double>(out);
+    if (sampling.places == "align_corners") return at * (from - 1) / (to - 1);
+    return sampling.places == "asymmetric" ? at * from / to : (at + 0.5) * from / to - 0.5;
+}
+
+double neighbour(const Sampling& sampling, double place) {
+    if (sampling.nearest == "floor") return std::floor(place);
+    if (sampling.nearest == "ceil") return std::ceil(place);
+    return sampling.nearest == "round_prefer_ceil" ? std::floor(place + 0.5) : std::ceil(place - 0.5);
+}
+
+// What each output sample of an axis takes of every input sample.
+std::vector<float> shares(const Sampling& sampling, std::int64_t in, std::int64_t out) {
+    std::vector<float> all(static_cast<std::size_t>(in * out));
+    for (std::int64_t i = 0; i < out; ++i) {
+        double place = place_of(sampling, i, in, out);
+        if (sampling.mode == "nearest") place = neighbour(sampling, place);
+        place = std::clamp(place, 0., static_cast<double>(in - 1));
+        const auto first = static_cast<std::int64_t>(place);
+        const double rest = place - static_cast<double>(first);
+        all[static_cast<std::size_t>(i * in + first)] += static_cast<float>(1 - rest);
+        if (rest > 0) all[static_cast<std::size_t>(i * in + first + 1)] += static_cast<float>(rest);
+    }
+    return all;
+}
+
+// The layers for resizing make two rows and two columns at least. Fewer are sums over the input's.
+void resize_by_sums(Node& node, const Sampling& sampling) {
+    const Dims &in = node.dims(0), &out = node.output_dims();
+    const std::uint32_t planes = number(in[0] * in[1]), height = number(in[2]), width = number(in[3]);
+    const std::uint32_t rows = number(out[2]), columns = number(out[3]);
+    Layer down = node.layer(Op::Conv, {node.as(node.input(0), {planes, height, width, 1, 1})});
+    down.parameters<KelN_ConvLayer>().channels = rows;
+    down.constant({rows, height, 1, 1, 1}, shares(sampling, in[2], out[2]));
+    Layer across = node.layer(Op::InnerProduct, {node.as(down.output(), {1, planes, rows, width, 1})});
+    across.parameters<KelN_InnerProductLayer>().row_input = width;
+    across.parameters<KelN_InnerProductLayer>().row_width = columns;
+    across.constant({columns, width, 1, 1, 1}, shares(sampling, in[3], out[3]));
+    node.give(across.output());
+}
+
 void resize(Node& node, const Sampling& sampling) {
     const Dims &in = node.dims(0), &out = node.output_dims();
     if (in.size() != 4 || in[0] != out[0] || in[1] != out[1]) node.refuse("it resizes more than height and width");
@@ -32,6 +78,7 @@ void resize(Node& node, const Sampling& sampling) {
     const bool corners = sampling.places == "align_corners", asymmetric = sampling.places == "asymmetric";
     const bool half_pixel = sampling.places == "half_pixel" || sampling.places == "pytorch_half_pixel";
     if (!corners && !asymmetric && !half_pixel) node.refuse("it samples by " + sampling.places);
+    if ((out[2] == 1 || out[3] == 1) && sampling.mode != "cubic") return resize_by_sums(node, sampling);
     if (sampling.mode == "linear") {
         Layer layer = node.layer(Op::ResizeBilinear, {node.input(0)});
         auto& bilinear = layer.parameters<KelN_ResizeBilinearLayer>();
