@@ -1,78 +1,70 @@
 #include "base/parallel.h"
 
-#include <algorithm>
+#include <memory>
 
-#include <opencv2/core/utility.hpp>
+#include <opencv2/core/parallel/parallel_backend.hpp>
 
-#if defined(__SANITIZE_THREAD__)
-#include <exception>
-#include <mutex>
-#include <thread>
-#include <vector>
-#else
-#include <atomic>
-
-#include <tbb/blocked_range.h>
-#include <tbb/parallel_for.h>
-#endif
+#include "base/loop_threads.h"
 
 namespace nyxe {
 
-namespace detail {
-
-#if defined(__SANITIZE_THREAD__)
-
-// The thread sanitizer cannot see the hand-overs inside an uninstrumented oneTBB, so its build uses plain threads.
-void run_ranges(int count, int grain, RangeBody body, void* context) {
-    if (count <= 0) return;
-    const int tasks = std::clamp(count / std::max(grain, 1), 1, 4);
-    std::mutex lock;
-    std::exception_ptr failure;
-    const auto run = [&](int task) {
-        try {
-            body(context, static_cast<int>(static_cast<long>(count) * task / tasks),
-                 static_cast<int>(static_cast<long>(count) * (task + 1) / tasks));
-        } catch (...) {
-            const std::lock_guard guard(lock);
-            failure = std::current_exception();
-        }
-    };
-    std::vector<std::thread> threads;
-    for (int task = 1; task < tasks; ++task) threads.emplace_back(run, task);
-    run(0);
-    for (std::thread& thread : threads) thread.join();
-    if (failure) std::rethrow_exception(failure);
-}
-
-#else
-
 namespace {
-std::atomic<bool> alone = false; // no thread could be had
-}
 
-void run_ranges(int count, int grain, RangeBody body, void* context) {
-    if (count <= 0) return;
-    if (alone) return body(context, 0, count);
-    const auto step = static_cast<std::size_t>(std::max(grain, 1));
-    tbb::parallel_for(tbb::blocked_range<int>(0, count, step),
-                      [=](const tbb::blocked_range<int>& range) { body(context, range.begin(), range.end()); });
-}
+// Has OpenCV's own loops run on the same threads: its usual ones end the process when the system refuses a thread.
+class OpenCvLoops final : public cv::parallel::ParallelForAPI {
+public:
+    explicit OpenCvLoops(LoopThreads& threads) : threads_(threads) {}
 
-#endif
-
-} // namespace detail
-
-void prepare_threads() {
-#if !defined(__SANITIZE_THREAD__)
-    constexpr int kTasks = 256;
-    try {
-        tbb::parallel_for(0, kTasks, [](int) {});
-        if (detail::alone.exchange(false)) cv::setNumThreads(-1);
-    } catch (...) {
-        detail::alone = true;
-        cv::setNumThreads(1);
+    void parallel_for(int tasks, FN_parallel_for_body_cb_t body, void* data) override {
+        struct Call {
+            FN_parallel_for_body_cb_t body;
+            void* data;
+        } call{body, data};
+        threads_.run(
+            tasks, 1,
+            [](void* context, int begin, int end) {
+                const Call& wanted = *static_cast<Call*>(context);
+                wanted.body(begin, end, wanted.data);
+            },
+            &call);
     }
-#endif
+    int getThreadNum() const override { return 0; }
+    int getNumThreads() const override { return threads_.most_at_work(); }
+    int setNumThreads(int) override { return getNumThreads(); }
+    const char* getName() const override { return "nyxe"; }
+
+private:
+    LoopThreads& threads_;
+};
+
+// The process keeps its threads, for the next capture and for whoever else uses OpenCV.
+class ProcessThreads {
+public:
+    static LoopThreads& instance() {
+        static ProcessThreads process;
+        return process.threads_;
+    }
+
+private:
+    ProcessThreads() {
+        threads_.start();
+        cv::parallel::setParallelForBackend(std::make_shared<OpenCvLoops>(threads_), false);
+    }
+    // The library is unloaded, or the process ends, maybe in the middle of a capture: its loops can do without threads.
+    ~ProcessThreads() {
+        cv::parallel::setParallelForBackend(std::shared_ptr<OpenCvLoops>(), false);
+        threads_.stop();
+    }
+
+    LoopThreads& threads_ = *new LoopThreads;
+};
+
+} // namespace
+
+void detail::run_ranges(int count, int grain, RangeBody body, void* context) {
+    ProcessThreads::instance().run(count, grain, body, context);
 }
+
+void prepare_threads() { ProcessThreads::instance().start(); }
 
 } // namespace nyxe

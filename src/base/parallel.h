@@ -11,8 +11,8 @@
 
 namespace nyxe {
 
-// Starts the threads that share the loops. Where the system gives none, every loop runs on its caller's thread, OpenCV's
-// too. Called before each capture, since threads can be had again.
+// Starts the threads that share the loops, OpenCV's too, as far as the system gives them. The first loop does so as
+// well; called before each capture, since threads that were missing may be had again.
 void prepare_threads();
 
 namespace detail {

@@ -1,0 +1,68 @@
+// The threads that share the library's loops. As many as the system gives: with none, every loop runs on its caller's
+// thread alone.
+#pragma once
+
+#include <condition_variable>
+#include <exception>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace nyxe {
+
+class LoopThreads {
+public:
+    using Body = void (*)(void* context, int begin, int end);
+
+    LoopThreads() = default;
+    ~LoopThreads() { stop(); }
+    LoopThreads(const LoopThreads&) = delete;
+    LoopThreads& operator=(const LoopThreads&) = delete;
+
+    // Starts the threads that are missing, one for each core beside the caller's.
+    void start();
+
+    // Ends them. Loops still run afterwards, on their callers' threads.
+    void stop() noexcept;
+
+    // Calls body(context, begin, end) for disjoint ranges that cover 0..count, none but the last shorter than `grain`.
+    // Returns when all are done; an exception from the body reaches the caller.
+    void run(int count, int grain, Body body, void* context);
+
+    // How many threads may be in one loop, the caller's among them.
+    int most_at_work();
+
+private:
+    struct Loop {
+        Body body;
+        void* context;
+        int count;
+        int grain;
+        const Loop* around;              // the loop whose body runs this one
+        int next = 0;                    // the first index that nobody has taken
+        int at_work = 0;                 // threads in the body
+        std::exception_ptr failure = {}; // what the body threw last
+        Loop* older = nullptr;
+    };
+
+    void call_helpers(const Loop& loop);
+    void work();
+    Loop* neediest(const Loop* within) const;
+    void run_range(Loop& loop, std::unique_lock<std::mutex>& guard);
+    void forget(const Loop& loop);
+
+    static thread_local const Loop* t_loop; // whose body this thread is in
+
+    std::mutex starting_; // one caller at a time starts or stops threads
+    std::vector<std::thread> threads_;
+
+    std::mutex lock_; // guards what follows, and the loops
+    std::condition_variable work_;
+    std::condition_variable range_done_;
+    Loop* newest_ = nullptr;
+    int idle_ = 0;
+    int ready_ = 0; // threads that were started
+    bool stopping_ = false;
+};
+
+} // namespace nyxe

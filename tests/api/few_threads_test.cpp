@@ -1,0 +1,72 @@
+// Captures where the system gives fewer threads than the library asks for. Each runs in a process of its own, since a
+// process keeps the threads that it got.
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+
+#include <dlfcn.h>
+#include <pthread.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <gtest/gtest.h>
+
+#include "client.h"
+
+namespace {
+
+constexpr int kNever = 1 << 20;
+
+// The calls, counted from 1, that get no thread.
+std::atomic<int> g_first_refused = kNever;
+std::atomic<int> g_last_refused = kNever;
+std::atomic<int> g_calls = 0;
+
+[[noreturn]] void take_picture() {
+    constexpr unsigned kPatience = 120; // seconds
+    alarm(kPatience);
+    setenv("OCL_ICD_VENDORS", "/nowhere", 1); // a GPU's driver may need threads of its own
+    const int result = client_run_drawn(528, 528, 4);
+    _exit(result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED ? 0 : 1);
+}
+
+void refuse_and_take_picture(int first, int last) {
+    g_first_refused = first;
+    g_last_refused = last;
+    take_picture();
+}
+
+// The limit counts every process and thread of a user and does not bind root, so this becomes a user that has none.
+void limit_and_take_picture(rlim_t processes) {
+    constexpr uid_t kNobodyElse = 61234;
+    const rlimit limit = {processes, processes};
+    if (setrlimit(RLIMIT_NPROC, &limit) != 0 || setuid(kNobodyElse) != 0) _exit(2);
+    take_picture();
+}
+
+} // namespace
+
+// Takes the place of the system's own.
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*body)(void*),
+                              void* argument) noexcept {
+    static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    const int call = ++g_calls;
+    if (call >= g_first_refused && call <= g_last_refused) return EAGAIN;
+    return create(thread, attributes, body, argument);
+}
+
+TEST(FewThreads, PictureIsMadeWithThoseThatThereAre) {
+    for (const int first : {1, 2, 5, 9})
+        EXPECT_EXIT(refuse_and_take_picture(first, kNever), testing::ExitedWithCode(0), "") << "from call " << first;
+}
+
+TEST(FewThreads, OneThatIsRefusedDoesNoHarm) {
+    for (const int call : {1, 2, 8, 9})
+        EXPECT_EXIT(refuse_and_take_picture(call, call), testing::ExitedWithCode(0), "") << "call " << call;
+}
+
+TEST(FewThreads, PictureIsMadeWithinTheUsersLimit) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can become a user without other processes";
+    for (const rlim_t processes : {1, 2, 3, 7})
+        EXPECT_EXIT(limit_and_take_picture(processes), testing::ExitedWithCode(0), "") << processes << " processes";
+}
