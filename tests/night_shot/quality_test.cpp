@@ -69,7 +69,7 @@ TEST_F(Quality, IsTheSameForEveryFormat) {
         settings.bayer = bayer;
         settings.depth = 10 + 2 * (bayer % 3);
         settings.padding = 6 * bayer;
-        settings.black_level = 60 + 20 * bayer;
+        settings.black_levels.fill(60 + 20 * static_cast<float>(bayer));
         shoot(scene, settings);
         const sim::PictureScore found = score();
         EXPECT_NEAR(found.gain, usual.gain, 0.5) << "order " << bayer;
