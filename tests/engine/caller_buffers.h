@@ -8,6 +8,14 @@ namespace nyxe::engine::testing {
 struct BufferForm {
     std::uint32_t type, layout;
     std::uint32_t alignment[4]; // of the distances between neighbours, the innermost first
+    bool batches_follow = false;
+
+    // The processor writes batches of planar floats without a step between them.
+    BufferForm written_by(std::uint32_t runner) const {
+        BufferForm result = *this;
+        result.batches_follow = runner == kRunnerCpu && type == kF32 && layout == kPlanar;
+        return result;
+    }
 };
 
 // Distances between the neighbours of each axis, and what follows the last batch.
@@ -21,7 +29,7 @@ struct BufferSteps {
         for (const int axis : interleaved ? std::array{kC, kW, kH, kD, kN} : std::array{kW, kH, kD, kC, kN}) {
             of[axis] = all;
             all *= shape[static_cast<std::size_t>(axis)];
-            if (axis == kN || (axis == kD && !deep)) continue;
+            if (axis == kN || (axis == kD && !deep) || (axis == kC && form.batches_follow)) continue;
             all = (all + *alignment - 1) / *alignment * *alignment;
             ++alignment;
         }
@@ -77,9 +85,10 @@ inline void check_caller_buffers(std::uint32_t runner, const Shape& shape, std::
     std::vector<std::vector<std::uint8_t>> inputs;
     for (std::size_t i = 0; i < forms.size(); ++i) inputs.push_back(caller_buffer(shape, forms[i], i));
     for (std::size_t i = 0; i < forms.size(); ++i)
-        for (const BufferForm& result : forms) {
+        for (std::size_t k = 0; k < forms.size(); ++k) {
+            const BufferForm result = forms[k].written_by(runner);
             if (result.layout == kInterleaved5D) continue; // which no output has
-            SCOPED_TRACE(::testing::Message() << "form " << i << " to " << &result - forms.data());
+            SCOPED_TRACE(::testing::Message() << "form " << i << " to " << k);
             qubo_set_input_data_type(net.get(), 0, forms[i].type);
             qubo_set_input_layout(net.get(), 0, forms[i].layout);
             qubo_set_input_shape4d(net.get(), 0, forms[i].alignment);

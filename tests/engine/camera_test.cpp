@@ -253,6 +253,9 @@ TEST(Camera, KnownColours) {
     OneLayer wrong(Op::RGBToYUYV, {{.type = kU8}});
     wrong.input(planes(1, 2, 3)).parameters<KelN_ColorConvertLayer>().chlorder = 2;
     EXPECT_EQ(wrong.run_code(), kNetUnsupported);
+    OneLayer u_first(Op::YV12ToRGB, {{.type = kU8}});
+    u_first.input(Values<std::uint8_t>({1, 2, 4, 8}, [](std::size_t) { return 0; }), {.layout = kI420});
+    EXPECT_EQ(u_first.run_code(), kNetUnsupported);
     OneLayer floats(Op::YUYVToRGB);
     EXPECT_EQ(floats.input(Values<std::uint8_t>({1, 1, 2, 8}, [](std::size_t) { return 0; })).run_code(),
               kNetUnsupported);

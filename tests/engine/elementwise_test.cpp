@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/layers/arrangement.h"
 #include "engine/reference.h"
 
 namespace nyxe::engine::testing {
@@ -194,6 +195,51 @@ TEST(Elementwise, ChannelsHaveTheirOwnFactorsSlopesAndBounds) {
     expect_near(axpy.input(a).input(in).input(y).run(), expected<float>(in.shape, [&](auto n, auto c, auto h, auto w) {
                     return at(y, n, c, h, w) + at(in, n, c, h, w) * at(a, n, c, 0, 0);
                 }));
+}
+
+// Multipliers of models use the whole range of their type, with as many bits behind the point as that takes.
+TEST(Elementwise, BytesTakeUpTo61FractionBits) {
+    const Values<std::uint8_t> in({1, 2, 3, 10}, [](std::size_t) { return 255; });
+    const TensorForm out{.type = kU8, .zero_point = 9};
+    constexpr std::int32_t kMultiplier = 1 << 30;
+    const auto check = [](auto layer) { // `layer` makes one with a shift
+        EXPECT_EQ(layer(31).template run<std::uint8_t>().data.back(), 137) << "255 / 2";
+        EXPECT_EQ(layer(36).template run<std::uint8_t>().data.back(), 13) << "255 / 64";
+        EXPECT_EQ(layer(61).template run<std::uint8_t>().data.back(), 9);
+        EXPECT_EQ(layer(62).run_code(), kNetInvalid);
+    };
+    const auto with = [&](Op type, auto set) {
+        return [=](std::uint32_t shift) {
+            OneLayer layer(type, {out});
+            layer.input(in);
+            set(layer, shift);
+            return layer;
+        };
+    };
+    const Values<std::uint8_t> nothing({1, 2, 3, 10}, [](std::size_t) { return 0; }), one({1, 2, 1, 1}, {1, 1});
+    check(with(Op::Eltwise, [=](OneLayer& layer, std::uint32_t shift) {
+        auto& p = layer.input(nothing).parameters<KelN_EltwiseLayer>();
+        p.multipliers[0] = p.multipliers[1] = kMultiplier;
+        p.shift = shift;
+    }));
+    check(with(Op::Concat, [=](OneLayer& layer, std::uint32_t shift) {
+        auto& p = layer.input(in).parameters<KelN_ConcatLayer>();
+        p.multipliers[0] = p.multipliers[1] = kMultiplier;
+        p.shift = shift;
+    }));
+    check(with(Op::Scale, [=](OneLayer& layer, std::uint32_t shift) {
+        auto& p = layer.constant(Values<std::int32_t>({2}, {kMultiplier, kMultiplier}))
+                      .constant(Values<std::int32_t>({2}, {9, 9}))
+                      .parameters<KelN_ScaleLayer>();
+        p.shift = shift;
+    }));
+    check([=](std::uint32_t shift) {
+        OneLayer layer(Op::Axpy, {out});
+        auto& p = layer.input(one).input(in).parameters<KelN_AxpyLayer>();
+        p.product_multiplier = kMultiplier;
+        p.shift = shift;
+        return layer;
+    });
 }
 
 // Numbers become fixed point in packed rows of 8, and what they were.

@@ -63,12 +63,14 @@ template <class T> std::size_t place(const Values<T>& of, std::size_t n, std::si
 TEST(Convolution, SumsFloats) {
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.name);
+        constexpr float kBorder = -1.5f;
         const Values<float> in({c.batch, c.inputs, c.height, c.width}, wave);
         const Values<float> weights({c.outputs, c.inputs / c.groups, c.kernel_h, c.kernel_w}, wave);
         const Values<float> bias({c.outputs}, wave);
         OneLayer layer(KelN_OpType::Conv);
         set(layer.parameters<KelN_ConvLayer>(), c);
         layer.parameters<KelN_ConvLayer>().activation = kReluActivation;
+        layer.parameters<KelN_ConvLayer>().border_value = kBorder;
         const Values<float> out = layer.input(in).constant(weights).constant(bias).run();
         ASSERT_EQ(out.shape[kC], c.outputs);
         for (std::size_t n = 0; n < c.batch; ++n)
@@ -77,8 +79,9 @@ TEST(Convolution, SumsFloats) {
                     for (std::size_t x = 0; x < out.shape[kW]; ++x) {
                         double sum = bias.data[o];
                         for_taps(c, o, y, x, [&](std::size_t weight, int row, int column, std::size_t channel) {
-                            if (row < 0 || column < 0 || row >= int(c.height) || column >= int(c.width)) return;
-                            sum += double(weights.data[weight]) * in.data[place(in, n, channel, row, column)];
+                            const bool inside = row >= 0 && column >= 0 && row < int(c.height) && column < int(c.width);
+                            sum += double(weights.data[weight]) *
+                                   (inside ? in.data[place(in, n, channel, row, column)] : kBorder);
                         });
                         ASSERT_NEAR(out.data[place(out, n, o, y, x)], std::max(0., sum), 1e-4);
                     }

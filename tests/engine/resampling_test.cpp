@@ -32,7 +32,7 @@ template <class T> void check_bilinear(const Values<T>& in, std::uint32_t height
         p.half_pixels = half_pixels;
         p.height = height;
         p.width = width;
-        p.fraction_bits = 11;
+        p.fraction_bits = half_pixels ? 23 : 11;
         const auto out = layer.template run<T>();
         // Bytes lose up to one in each of two steps.
         const double tolerance = std::is_same_v<T, float> ? 1e-4 : 2.1;

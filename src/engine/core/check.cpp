@@ -10,6 +10,7 @@
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 #include "engine/core/runner.h"
+#include "engine/opencl/long_form.h"
 #include "engine/opencl/planner.h"
 
 namespace nyxe::engine {
@@ -22,12 +23,13 @@ public:
     explicit ImageCheck(KelN_Net& net) : net_(net) {}
 
     bool passes() {
-        // The signal processor's library checks the layers that it runs. Here only the net's ends are read.
-        if (net_.runner_type == kRunnerDsp)
+        // Other processors check the layers that they run, and may have operators of their own. Here only the net's
+        // ends are read, and the VPU's parameters are written.
+        if (net_.runner_type == kRunnerDsp || net_.runner_type == kRunnerVpu)
             return header() && free_ranges() && end(net_.inputs, KelN_OpType::Input) &&
-                   end(net_.outputs, KelN_OpType::Output);
+                   end(net_.outputs, KelN_OpType::Output) && (net_.runner_type == kRunnerDsp || far_parameters());
         // What follows the first `apart` reads the lists again, so nothing may have changed them by overlapping them.
-        return header() && free_ranges() && layer_lists() && tensors() && layers() && planner() && apart() && order() &&
+        return header() && free_ranges() && layer_lists() && tensors() && planner() && layers() && apart() && order() &&
                extension_fields() && scratch_apart() && workspace_list() && apart();
     }
 
@@ -54,13 +56,14 @@ private:
         for (std::uint32_t i = 0; i < list.count; ++i) {
             const std::uint32_t offset = net_.element(list, i);
             if (!object(offset, sizeof(KelN_Layer))) return false;
+            extents_.pop_back();
             const KelN_Layer& layer = net_.at<KelN_Layer>(offset);
             std::uint32_t class_word = layer.class_word;
             const KelN_LayerClass* record = qubo_find_class(class_word).layer;
             if (record == nullptr || record->type != type || !object(offset, record->object_size)) return false;
-            if (type == KelN_OpType::Output &&
-                (layer.inputs.count != 1 || !object(layer.inputs.first, sizeof(KelN_Tensor))))
-                return false;
+            if (type == KelN_OpType::Input) continue;
+            if (layer.inputs.count != 1 || !object(layer.inputs.first, sizeof(KelN_Tensor))) return false;
+            extents_.pop_back(); // several outputs may give the same tensor
         }
         return true;
     }
@@ -163,7 +166,7 @@ private:
         if (!object(offset, (record->object_size + 7) & ~7u)) return false;
         const KelN_Layer& layer = call.layer();
         if (!list(layer.outputs) || !list(layer.inputs) || !list(layer.constants)) return false;
-        return known_tensors(layer.outputs) && known_tensors(layer.inputs) && constants(layer) && environment(call);
+        return known_tensors(layer.outputs) && known_tensors(layer.inputs) && constants(call) && environment(call);
     }
 
     bool known_tensors(const KelN_OffsetList& list) {
@@ -173,14 +176,18 @@ private:
     }
 
     // Constants lie in the weights, whose size create has compared with the caller's.
-    bool constants(const KelN_Layer& layer) {
+    bool constants(const LayerCall& call) {
+        const KelN_Layer& layer = call.layer();
         for (std::uint32_t i = 0; i < layer.constants.count; ++i) {
             const std::uint32_t offset = net_.element(layer.constants, i);
             if (!object(offset, sizeof(KelN_Tensor)) || !tensor_type(offset)) return false;
             const KelN_Tensor& tensor = net_.at<KelN_Tensor>(offset);
             constexpr std::uint64_t kFirst = sizeof(KelN_WeightsHeader) + 8;
+            const std::uint64_t bytes = net_.runner_type == kRunnerOpenCl
+                                            ? size_product(constant_places(call, i).end, element_size(tensor.type))
+                                            : tensor_bytes(tensor);
             if (tensor.block < kFirst || tensor.block % std::min(4u, element_size(tensor.type)) != 0 ||
-                tensor.block + tensor_bytes(tensor) > std::uint64_t{net_.weights_size} + 8)
+                tensor.block + bytes > std::uint64_t{net_.weights_size} + 8)
                 return false;
         }
         return true;
@@ -193,7 +200,8 @@ private:
         extents_.pop_back();
         if (record == nullptr)
             return KELN_LOG("Error: the operator of the layer at %u is unknown.", call.offset), false;
-        if (!object(offset, record->object_size)) return false;
+        const LongEnvironment* in_long = has_long_form(net_) ? find_long_environment(record->id) : nullptr;
+        if (!object(offset, in_long != nullptr ? in_long->size : record->object_size)) return false;
         if (net_.runner_type == kRunnerOpenCl) return is_gpu_environment(find_layer_class(call)->type, record->id);
         if (net_.runner_type != kRunnerCpu) return true;
         if (!is_cpu_environment(find_layer_class(call)->type, record->id)) return false;
@@ -276,13 +284,19 @@ private:
 
     // Every tensor has a block, and every block a description.
     bool gpu_plan() {
-        const KelN_U32Array& blocks = net_.at<KelN_CL_MemPlanner>(net_.planner).blocks;
-        if (!array(blocks)) return false;
-        for (std::uint32_t i = 0; i < blocks.count; ++i)
-            if (!object(net_.element(blocks, i), sizeof(KelN_Tensor))) return false;
+        const KelN_CL_MemPlanner& plan = net_.at<KelN_CL_MemPlanner>(net_.planner);
+        if (!array(plan.map) || !array(plan.blocks)) return false;
+        for (std::uint32_t i = 0; i < plan.map.count; ++i) {
+            if (!object(net_.element(plan.map, i), sizeof(std::uint32_t), 4)) return false;
+            extents_.pop_back(); // tensors may share the number of their block
+        }
+        const bool mapped = plan.map.count != 0;
+        for (std::uint32_t i = 0; i < plan.blocks.count; ++i)
+            if (!object(net_.element(plan.blocks, i), mapped ? sizeof(KelN_CL_MappedBlock) : sizeof(KelN_Tensor)))
+                return false;
         return std::all_of(between_.begin(), between_.end(), [&](std::uint32_t offset) {
-            const std::uint32_t block = net_.at<KelN_Tensor>(offset).block;
-            return block != 0 && block <= blocks.count;
+            const std::uint32_t number = block_number(net_, net_.at<KelN_Tensor>(offset));
+            return number != 0 && number <= plan.blocks.count;
         });
     }
 
@@ -300,13 +314,33 @@ private:
 
     // Keyed parameters lie within layers, behind their headers.
     bool parameters(const KelN_NetExtension& more) {
-        const std::uint32_t count = more.key_count;
-        if (count == 0) return true;
-        if (count > kMostLayers || !object(more.keys, std::uint64_t{count} * 4, 4) ||
-            !object(more.values, std::uint64_t{count} * 4, 4))
-            return false;
+        return parameter_lists(more) && all_values(more, [&](std::uint32_t value) { return in_layer(value); });
+    }
+
+    // Those of layers that are not known here lie anywhere but in what is known.
+    bool far_parameters() {
+        const KelN_NetExtension* more = extension(net_);
+        if (more == nullptr) return true;
+        return parameter_lists(*more) && apart() && all_values(*more, [&](std::uint32_t value) {
+                   const auto next = std::upper_bound(extents_.begin(), extents_.end(), value,
+                                                      [](std::uint64_t a, const Extent& b) { return a < b.start; });
+                   return value >= header_end_ && std::uint64_t{value} + 4 <= end_ &&
+                          (next == extents_.end() || std::uint64_t{value} + 4 <= next->start) &&
+                          (next == extents_.begin() || (next - 1)->end <= value);
+               });
+    }
+
+    bool parameter_lists(const KelN_NetExtension& more) {
+        const std::uint64_t bytes = std::uint64_t{more.key_count} * 4;
+        return more.key_count == 0 ||
+               (more.key_count <= kMostLayers && object(more.keys, bytes, 4) && object(more.values, bytes, 4));
+    }
+
+    template <class Allowed> bool all_values(const KelN_NetExtension& more, const Allowed& allowed) {
+        if (more.key_count == 0) return true;
         const std::uint32_t* values = &net_.at<std::uint32_t>(more.values);
-        return std::all_of(values, values + count, [&](std::uint32_t value) { return value == 0 || in_layer(value); });
+        return std::all_of(values, values + more.key_count,
+                           [&](std::uint32_t value) { return value == 0 || allowed(value); });
     }
 
     bool selection(const KelN_U32Array& list) {

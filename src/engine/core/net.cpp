@@ -61,6 +61,16 @@ const void* LayerCall::find_constant(std::uint32_t index, std::uint64_t elements
     return fits && tensor.block != 0 ? net.weights + tensor.block : nullptr;
 }
 
+const void* LayerCall::find_packed(std::uint32_t index, std::uint64_t elements, std::size_t size) const {
+    if (index >= constants()) return nullptr;
+    const KelN_Tensor& tensor = constant(index);
+    // Transformed bytes are 16-bit numbers, whatever the tensor's type.
+    const bool right_type = element_size(tensor.type) == size || (size == 2 && tensor.type == kU8);
+    const std::uint64_t end = std::uint64_t{net.weights_size} + 8;
+    if (!right_type || tensor.block % size != 0 || elements > (end - tensor.block) / size) return nullptr;
+    return net.weights + tensor.block;
+}
+
 std::uint32_t KelN_Net_FindInput(KelN_Net& net, std::uint32_t index) { return find_layer(net, net.inputs, index); }
 std::uint32_t KelN_Net_FindOutput(KelN_Net& net, std::uint32_t index) { return find_layer(net, net.outputs, index); }
 

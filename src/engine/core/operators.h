@@ -59,6 +59,11 @@ struct LayerCall {
     template <class T> const T* constant_data(std::uint32_t index, std::uint64_t elements) const {
         return static_cast<const T*>(find_constant(index, elements, sizeof(T)));
     }
+    // The same for weights in an order of their own. They take more than the shape of their tensor says, so only the
+    // weights' end is a limit.
+    template <class T> const T* packed_data(std::uint32_t index, std::uint64_t elements) const {
+        return static_cast<const T*>(find_packed(index, elements, sizeof(T)));
+    }
 
 private:
     KelN_Tensor& tensor(const KelN_OffsetList& list, std::uint32_t index) const {
@@ -66,6 +71,7 @@ private:
         return net.at<KelN_Tensor>(net.element(list, index));
     }
     const void* find_constant(std::uint32_t index, std::uint64_t elements, std::size_t size) const;
+    const void* find_packed(std::uint32_t index, std::uint64_t elements, std::size_t size) const;
 };
 
 struct OperatorCall : LayerCall {

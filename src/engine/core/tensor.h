@@ -26,6 +26,8 @@ struct TensorStrides {
 // Any distance that 64 bits cannot hold, or that no memory could, is kTooLarge.
 inline constexpr std::uint64_t kTooLarge = std::uint64_t{1} << 48;
 TensorStrides strides(const KelN_Tensor& tensor);
+std::uint64_t size_product(std::uint64_t a, std::uint64_t b);
+std::uint64_t size_multiple(std::uint64_t value, std::uint64_t step); // the next one from `value` on
 
 // Memory that a tensor takes, with its padding. Never above kTooLarge.
 std::uint64_t tensor_bytes(const KelN_Tensor& tensor);

@@ -152,7 +152,7 @@ std::uint32_t run_concat(const OperatorCall& call) {
     const std::uint32_t axis = call.input().shape[kD] == 1 ? layer.axis : KelN_AxisMap5D[std::min(layer.axis, 4u)];
     if (axis > kW) return KELN_FAIL(kNetUnsupported, "Error: the GPU joins no tensors along this axis.");
     const std::uint32_t count = call.inputs() + (layer.joins_constant != 0 && call.constants() > 0 ? 1 : 0);
-    const Activation activation = activation_of(layer.activation);
+    const Activation activation = activation_of(call, layer.activation);
 
     // Along rows a work item may need two parts, so each part adds itself to a copy of what was there.
     KelN_Tensor turns[2] = {out, out};
@@ -182,7 +182,7 @@ std::uint32_t run_shuffle_concat(const OperatorCall& call) {
         const KelN_Tensor& part = call.input(static_cast<std::uint32_t>(i));
         if (!std::equal(part.shape, part.shape + 5, call.input().shape)) return kNetInvalid;
         const std::uint32_t result = launch(call, "shuffle_channel_concat", items(call, part), 0, part, call.output(),
-                                            slopes(call), count, i, activation_of(layer.activation));
+                                            slopes(call), count, i, activation_of(call, layer.activation));
         if (result != kNetOk) return result;
     }
     return kNetOk;

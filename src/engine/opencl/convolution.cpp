@@ -1,4 +1,5 @@
 #include "engine/cpu/convolution/weight_orders.h"
+#include "engine/opencl/long_form.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine::gpu {
@@ -33,10 +34,12 @@ std::uint64_t weight_count(const OperatorCall& call, std::uint32_t groups, std::
     return std::uint64_t{outputs} * (inputs / groups) * taps;
 }
 
-bool weights_fit(const OperatorCall& call, std::uint32_t groups, std::uint64_t taps, bool has_bias) {
+bool weights_fit(const OperatorCall& call, std::uint32_t groups, std::uint64_t taps, Constant bias) {
     const std::uint64_t needed = weight_count(call, groups, taps);
+    const std::uint32_t inputs = call.input().shape[kC], outputs = call.output().shape[kC];
     return needed != 0 && call.constants() > 0 && call.constant(0).layout <= kPlainOrder3D &&
-           constant_elements(call, 0) >= needed && (!has_bias || constant_elements(call, 1) >= call.output().shape[kC]);
+           constant_elements(call, 0) >= needed && bias_fits(call, bias, outputs) &&
+           weights_agree(call, inputs / groups, outputs);
 }
 
 // Whether the kernels can count the way from tap to tap. Models come from files.
@@ -63,7 +66,7 @@ std::uint32_t convolve_with(const OperatorCall& call, const Weights& weights, Co
                             const Border& border, std::uint32_t activation) {
     const KelN_Tensor& out = call.output();
     KelN_Tensor padded;
-    const bool copies = border.needs_copy();
+    const bool copies = border.needs_copy() && border_counts(call);
     if (copies) {
         if (const std::uint32_t result = add_border(call, border, padded); result != kNetOk) return result;
         how.left = how.top = how.front = 0;
@@ -78,17 +81,17 @@ std::uint32_t convolve_with(const OperatorCall& call, const Weights& weights, Co
                                                                        : "";
     const std::string kernel = (outputs == 1 ? "conv_depthwise" : "conv") + stride;
     return launch(call, kernel.c_str(), size, 0, copies ? padded : call.input(), out, weights, bias, slopes(call), how,
-                  activation_of(activation));
+                  activation_of(call, activation));
 }
 
 std::uint32_t refuse_sizes() { return KELN_FAIL(kNetUnsupported, "Error: the GPU lacks convolutions of such sizes."); }
 std::uint32_t refuse_weights() { return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the convolution."); }
 
 std::uint32_t convolve(const OperatorCall& call, const Convolution& how, const Border& border, std::uint32_t activation,
-                       bool has_bias) {
+                       Constant bias) {
     if (!countable(how, border)) return refuse_sizes();
-    if (!weights_fit(call, how.groups, taps(how), has_bias)) return refuse_weights();
-    return convolve_with(call, WeightsOf{0}, bias(has_bias), how, border, activation);
+    if (!weights_fit(call, how.groups, taps(how), bias)) return refuse_weights();
+    return convolve_with(call, WeightsOf{0}, bias, how, border, activation);
 }
 
 Convolution flat(const KelN_ConvLayer& conv) {
@@ -121,7 +124,7 @@ Border flat_border(const KelN_ConvLayer& conv) {
 
 std::uint32_t run_convolution(const OperatorCall& call) {
     const auto& conv = call.layer<KelN_ConvLayer>();
-    return convolve(call, flat(conv), flat_border(conv), conv.activation, conv.has_bias != 0);
+    return convolve(call, flat(conv), flat_border(conv), conv.activation, bias_of(call, conv.has_bias));
 }
 
 // The second input has a batch item for every output channel. So the bias is the first constant.
@@ -132,8 +135,8 @@ std::uint32_t run_convolution_by_input(const OperatorCall& call) {
     if (!countable(how, border)) return refuse_sizes();
     const std::uint64_t needed = weight_count(call, conv.groups, taps(how));
     const std::uint32_t outputs = call.output().shape[kC];
-    if (call.inputs() != 2 || needed == 0 || (conv.has_bias != 0 && constant_elements(call, 0) < outputs))
-        return refuse_weights();
+    const Constant bias = bias_of(call, conv.has_bias, 0);
+    if (call.inputs() != 2 || needed == 0 || !bias_fits(call, bias, outputs)) return refuse_weights();
     const KelN_Tensor& source = call.input(1);
     if (source.shape[kN] != outputs || std::uint64_t{planes(source)} * source.shape[kH] * source.shape[kW] != needed)
         return refuse_weights();
@@ -146,7 +149,7 @@ std::uint32_t run_convolution_by_input(const OperatorCall& call) {
         result != kNetOk)
         return result;
     weights->update_image(gpu.env());
-    return convolve_with(call, gpu.seen(*weights), {conv.has_bias != 0 ? 0 : UINT32_MAX}, how, border, conv.activation);
+    return convolve_with(call, gpu.seen(*weights), bias, how, border, conv.activation);
 }
 
 std::uint32_t run_convolution_3d(const OperatorCall& call) {
@@ -169,7 +172,7 @@ std::uint32_t run_convolution_3d(const OperatorCall& call) {
     return convolve(call, how,
                     {kModes[conv.border_type], conv.border_value, conv.pad_left, conv.pad_right, conv.pad_top,
                      conv.pad_bottom, conv.pad_front, conv.pad_back},
-                    conv.activation, conv.has_bias != 0);
+                    conv.activation, bias_of(call, conv.has_bias));
 }
 
 std::uint32_t run_deconvolution(const OperatorCall& call) {
@@ -188,7 +191,8 @@ std::uint32_t run_deconvolution(const OperatorCall& call) {
         return KELN_FAIL(kNetUnsupported, "Error: the weights of a deconvolution on the GPU are constants.");
     if (kernel == nullptr || conv.stride_h < 1)
         return KELN_FAIL(kNetUnsupported, "Error: no deconvolution with stride %u on the GPU.", conv.stride_w);
-    if (!weights_fit(call, conv.groups, std::uint64_t{conv.kernel_h} * conv.kernel_w, conv.has_bias != 0))
+    const Constant bias = bias_of(call, conv.has_bias);
+    if (!weights_fit(call, conv.groups, std::uint64_t{conv.kernel_h} * conv.kernel_w, bias))
         return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the deconvolution.");
     std::uint32_t activation;
     std::memcpy(&activation, conv.activation, sizeof(activation));
@@ -197,8 +201,8 @@ std::uint32_t run_deconvolution(const OperatorCall& call) {
     const int outputs = number(out.shape[kC]) / how.groups, together = DECONV_OUTPUTS(number(conv.stride_w));
     const ocl::WorkSize size = {(number(out.shape[kW]) + piece - 1) / piece, number(out.shape[kH]),
                                 (outputs + together - 1) / together * how.groups * number(out.shape[kN])};
-    return launch(call, kernel, size, 0, call.input(), out, WeightsOf{0}, bias(conv.has_bias != 0), slopes(call), how,
-                  activation_of(activation));
+    return launch(call, kernel, size, 0, call.input(), out, WeightsOf{0}, bias, slopes(call), how,
+                  activation_of(call, activation));
 }
 
 // For kernels of three by three, step 1 and zeros around the input. Each batch goes through on its own.
@@ -207,9 +211,12 @@ std::uint32_t run_winograd(const OperatorCall& call) {
     const KelN_Tensor& in = call.input();
     const KelN_Tensor& out = call.output();
     if (conv.kernel_h != 3 || conv.kernel_w != 3 || conv.stride_h != 1 || conv.stride_w != 1 || conv.dilation_h != 1 ||
-        conv.dilation_w != 1 || conv.groups != 1 || conv.border_type != kBorderConstant || conv.border_value != 0)
+        conv.dilation_w != 1 || conv.groups != 1)
         return KELN_FAIL(kNetUnsupported, "Error: this convolution has no fast form.");
-    if (!weights_fit(call, 1, 9, conv.has_bias != 0)) return kNetInvalid;
+    if ((conv.border_type != kBorderConstant || conv.border_value != 0) && border_counts(call))
+        return run_convolution(call);
+    const Constant bias = bias_of(call, conv.has_bias);
+    if (!weights_fit(call, 1, 9, bias)) return kNetInvalid;
 
     GpuNet& gpu = gpu_of(call.net);
     const int inputs = number(in.shape[kC]), outputs = number(out.shape[kC]);
@@ -232,8 +239,8 @@ std::uint32_t run_winograd(const OperatorCall& call) {
                *products, inputs, outputs, count);
         ocl::WorkSize size = items(call, out, 4);
         size.z = outputs;
-        result = launch(call, "winograd_4x4_3x3_step3", size, 0, *products, out, bias(conv.has_bias != 0), slopes(call),
-                        n * outputs, across, count, activation_of(conv.activation));
+        result = launch(call, "winograd_4x4_3x3_step3", size, 0, *products, out, bias, slopes(call), n * outputs,
+                        across, count, activation_of(call, conv.activation));
     }
     return result;
 }

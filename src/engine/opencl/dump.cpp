@@ -36,7 +36,7 @@ void qubo_ocl_dump(KelN_Net& net, const KelN_Tensor& tensor, const char* name) {
     const std::unique_ptr<std::FILE, Close> file(std::fopen(next_file(name).c_str(), "wb"));
     if (file == nullptr) return;
 
-    const bool constant = memory.width == 0; // tight floats, whatever their type was
+    const bool constant = memory.planes == 0; // tight floats, whatever their type was
     const bool images = gpu_of(net).images() && !constant;
     const std::uint32_t type = constant ? std::uint32_t{kF32} : tensor.type;
     const gpu::Shape shape = shape_of(tensor);

@@ -97,7 +97,7 @@ std::uint32_t run_eltwise(const OperatorCall& call) {
             return KELN_FAIL(kNetInvalid, "Error: the shapes of element-wise inputs do not agree.");
         result = launch(call, "eltwise", items(call, out), 0, so_far, call.input(i), out, slopes(call),
                         static_cast<int>(layer.method % KelN_EltwiseLayer::kProductToo),
-                        activation_of(last ? layer.activation : std::uint32_t{kNoActivation}));
+                        last ? activation_of(call, layer.activation) : activation_of(kNoActivation));
         so_far = out;
     }
     return result;

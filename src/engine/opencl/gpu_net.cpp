@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/core/net.h"
+#include "engine/opencl/long_form.h"
 
 namespace nyxe::engine {
 namespace {
@@ -11,7 +12,18 @@ namespace {
 constexpr std::uint64_t kSlack = 16 * kMostStep;           // elements that kernels may read past the end of a buffer
 constexpr const char* kImageSwitch = "NYXE_TENSOR_IMAGES"; // for PoCL, which has buffers first but images too
 
-std::uint64_t elements(const KelN_Tensor& tensor) { return tensor_bytes(tensor) / element_size(tensor.type); }
+void take_values(const KelN_Net& net, const KelN_Tensor& tensor, const ConstantPlaces& places, float* values) {
+    const Placement &stored = places.stored, &taken = places.taken;
+    const std::uint8_t* data = net.weights + tensor.block;
+    for (std::uint64_t n = 0; n < tensor.shape[kN]; ++n)
+        for (std::uint64_t c = 0; c < tensor.shape[kC]; ++c)
+            for (std::uint64_t d = 0; d < tensor.shape[kD]; ++d)
+                for (std::uint64_t h = 0; h < tensor.shape[kH]; ++h) {
+                    const std::uint64_t from = n * stored.n + c * stored.c + d * stored.d + h * stored.h;
+                    float* to = values + n * taken.n + c * taken.c + d * taken.d + h * taken.h;
+                    for (std::uint64_t w = 0; w < tensor.shape[kW]; ++w) to[w] = value_at(data, tensor.type, from + w);
+                }
+}
 
 bool has_weights(const LayerCall& call) {
     switch (find_layer_class(call)->type) {
@@ -50,11 +62,12 @@ ocl::OclMem GpuNet::buffer(std::uint64_t elements, ocl::Elem element) {
     return ocl::OclMem::OclMemCreate(*env_, 1, static_cast<int>(elements + kSlack), element);
 }
 
-TensorMemory GpuNet::tensor_memory(std::uint32_t type, std::uint32_t width, std::uint32_t height,
-                                   std::uint32_t planes) {
-    const std::uint64_t elements = plane_elements(width, height) * planes;
+TensorMemory GpuNet::tensor_memory(std::uint32_t type, std::uint32_t width, std::uint32_t height, std::uint32_t planes,
+                                   std::uint64_t most) {
+    std::uint64_t elements = size_product(plane_elements(width, height), planes);
+    if (!images_) elements = std::min(elements, most);
     if (elements == 0 || elements > INT32_MAX) return {};
-    TensorMemory result{{}, row_elements(width), height, planes};
+    TensorMemory result{{}, row_elements(width), height, planes, elements};
     if (images_)
         result.memory = ocl::OclMem::create_image_array(*env_, static_cast<int>(planes), static_cast<int>(height),
                                                         static_cast<int>(result.width / 4), type == kF16);
@@ -64,11 +77,12 @@ TensorMemory GpuNet::tensor_memory(std::uint32_t type, std::uint32_t width, std:
 }
 
 bool GpuNet::holds(const KelN_Tensor& tensor) const {
-    if (strides(tensor).all > INT32_MAX) return false; // more than kernels, and the numbers below, can count
+    // More than kernels, and the numbers below, can count.
+    if (size_product(tight_placement(tensor.shape).n, tensor.shape[kN]) > INT32_MAX) return false;
     const TensorMemory& memory = memory_of(tensor);
     const std::uint32_t width = tensor.shape[kW], height = tensor.shape[kH], count = planes(tensor);
     if (images_) return width <= memory.width && height <= memory.height && count <= memory.planes;
-    return plane_elements(width, height) * count <= plane_elements(memory.width, memory.height) * memory.planes;
+    return plane_elements(width, height) * count <= memory.elements;
 }
 
 std::uint64_t GpuNet::with_whole_rows(std::uint64_t elements) const {
@@ -87,7 +101,7 @@ bool GpuNet::show_weights(const ocl::OclMem& memory, std::uint64_t elements) {
 bool GpuNet::upload_constants(KelN_Net& net) {
     struct Place {
         KelN_Tensor* tensor;
-        std::size_t start, elements;
+        std::size_t start, elements, room;
         bool weights;
     };
     const std::uint64_t step = env_->device().buffer_alignment / sizeof(float);
@@ -96,13 +110,12 @@ bool GpuNet::upload_constants(KelN_Net& net) {
     for_all_layers(net, [&](const LayerCall& call) -> std::uint32_t {
         for (std::uint32_t i = 0; i < call.constants(); ++i) {
             KelN_Tensor& tensor = call.constant(i);
-            const std::uint8_t* data = net.weights + tensor.block;
-            const std::uint64_t count = elements(tensor);
-            values.resize((values.size() + step - 1) / step * step);
+            const ConstantPlaces own = constant_places(call, i);
+            const std::size_t start = (values.size() + step - 1) / step * step;
             const bool weights = i == 0 && has_weights(call);
-            places.push_back({&tensor, values.size(), weights ? with_whole_rows(count) : count, weights});
-            for (std::uint64_t k = 0; k < count; ++k) values.push_back(value_at(data, tensor.type, k));
-            values.resize(places.back().start + places.back().elements);
+            places.push_back({&tensor, start, own.count, weights ? with_whole_rows(own.count) : own.count, weights});
+            values.resize(start + places.back().room);
+            take_values(net, tensor, own, values.data() + start);
         }
         return kNetOk;
     });
@@ -113,10 +126,11 @@ bool GpuNet::upload_constants(KelN_Net& net) {
     target.OclMemWrite(*env_, values.data(), values.size() * sizeof(float));
     constants_.reserve(places.size());
     for (const Place& place : places) {
-        const int count = static_cast<int>(place.elements);
-        constants_.push_back({all.viewed_as(*env_, 1, count, ocl::Elem::kF32, place.start * sizeof(float))});
+        constants_.push_back(
+            {all.viewed_as(*env_, 1, static_cast<int>(place.room), ocl::Elem::kF32, place.start * sizeof(float)),
+             static_cast<std::uint32_t>(place.elements)});
         place.tensor->bound = reinterpret_cast<std::uint64_t>(&constants_.back());
-        if (place.weights && !show_weights(constants_.back().memory, place.elements)) return false;
+        if (place.weights && !show_weights(constants_.back().memory, place.room)) return false;
     }
     return !env_->failed();
 }

@@ -17,6 +17,7 @@ namespace nyxe::engine {
 struct TensorMemory {
     ocl::OclMem memory;
     std::uint32_t width = 0, height = 0, planes = 0; // rows in steps of four elements
+    std::uint64_t elements = 0;                      // of buffers, whatever their tensors' extents
 };
 
 // Elements of a row that lanes of a vector may lie apart. Kernels read all lanes, also those behind the row's end.
@@ -42,8 +43,9 @@ public:
     std::uint64_t with_whole_rows(std::uint64_t elements) const;
     bool show_weights(const ocl::OclMem& memory, std::uint64_t elements);
 
-    // Empty when memory ran out.
-    TensorMemory tensor_memory(std::uint32_t type, std::uint32_t width, std::uint32_t height, std::uint32_t planes);
+    // Empty when memory ran out. The extents may be those of several tensors; `most` is what the largest of them takes.
+    TensorMemory tensor_memory(std::uint32_t type, std::uint32_t width, std::uint32_t height, std::uint32_t planes,
+                               std::uint64_t most = kTooLarge);
     // Elements in a row. Kernels may read a little past the end.
     ocl::OclMem buffer(std::uint64_t elements, ocl::Elem element = ocl::Elem::kF32);
 

@@ -16,20 +16,9 @@ const char* kernel_of(std::uint32_t type, bool enters) {
     }
 }
 
-// Elements one after the other, in the tensor's order.
-Placement tight(const std::uint32_t* shape) {
-    Placement at;
-    at.w = 1;
-    at.h = shape[kW];
-    at.d = at.h * shape[kH];
-    at.c = at.d * shape[kD];
-    at.n = at.c * shape[kC];
-    return at;
-}
-
 std::uint64_t bytes_of(const KelN_IOLayer& io) {
     const std::uint32_t* shape = io.shape;
-    return tight(shape).n * shape[kN] * element_size(io.type);
+    return tight_placement(shape).n * shape[kN] * element_size(io.type);
 }
 
 // A camera picture's chroma rows are half as many as its luma rows.
@@ -44,7 +33,8 @@ template <class Copy> void for_picture_rows(const KelN_IOLayer& io, const Copy& 
 
 template <class T> void pack(const KelN_IOLayer& io, T* packed) {
     const T* host = static_cast<const T*>(io.data);
-    if (!is_picture(io.layout)) return copy_elements(host, host_placement(io), packed, tight(io.shape), io.shape);
+    if (!is_picture(io.layout))
+        return copy_elements(host, host_placement(io), packed, tight_placement(io.shape), io.shape);
     for_picture_rows(io, [&](std::uint64_t from, std::uint64_t to, std::uint64_t count) {
         std::copy_n(host + from, count, packed + to);
     });
@@ -52,7 +42,8 @@ template <class T> void pack(const KelN_IOLayer& io, T* packed) {
 
 template <class T> void unpack(const KelN_IOLayer& io, const T* packed) {
     T* host = static_cast<T*>(io.data);
-    if (!is_picture(io.layout)) return copy_elements(packed, tight(io.shape), host, host_placement(io), io.shape);
+    if (!is_picture(io.layout))
+        return copy_elements(packed, tight_placement(io.shape), host, host_placement(io), io.shape);
     for_picture_rows(io, [&](std::uint64_t to, std::uint64_t from, std::uint64_t count) {
         std::copy_n(packed + from, count, host + to);
     });
@@ -65,7 +56,7 @@ template <class Use> void with_type(std::uint32_t type, const Use& use) {
 }
 
 bool is_tight(const KelN_IOLayer& io) {
-    return !is_picture(io.layout) && host_placement(io).same(tight(io.shape), io.shape);
+    return !is_picture(io.layout) && host_placement(io).same(tight_placement(io.shape), io.shape);
 }
 
 std::uint32_t check(const KelN_IOLayer& io, const KelN_Tensor& tensor) {

@@ -1,4 +1,5 @@
 #include "engine/core/net.h"
+#include "engine/opencl/long_form.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine {
@@ -21,10 +22,23 @@ constexpr std::uint32_t kConstants = 16; // first place of constants
 
 } // namespace
 
+Activation activation_of(const OperatorCall& call, std::uint32_t code) {
+    const LongEnvironment* record = find_long_environment(call);
+    if (record == nullptr || record->activation == 0) return activation_of(code);
+    const std::uint32_t place = call.layer().environment + record->activation;
+    if (call.net.at<std::uint32_t>(place) == 0) return activation_of(kNoActivation);
+    constexpr int kUnknown = -1;
+    return {call.constants() >= record->constants ? int{ACTIVATION_SLOPES} : kUnknown, call.net.at<float>(place + 4)};
+}
+
+Constant bias_of(const OperatorCall& call, std::uint32_t word, std::uint32_t index) {
+    const bool there = has_long_form(call.net) ? call.constants() > index : word != 0;
+    return {there ? index : UINT32_MAX};
+}
+
 std::uint64_t constant_elements(const LayerCall& call, std::uint32_t index) {
     if (index >= call.constants()) return 0;
-    const KelN_Tensor& tensor = call.constant(index);
-    return tensor_bytes(tensor) / element_size(tensor.type);
+    return memory_of(call.constant(index)).width;
 }
 
 const ocl::OclMem* keep_floats(const OperatorCall& call, std::uint32_t place, std::uint64_t elements, bool* fresh) {

@@ -52,6 +52,12 @@ std::uint32_t prepare_convolution_by_input(const OperatorCall& call) {
     return result != kNetOk ? result : prepare<"conversion">(call);
 }
 
+// The fast form of convolutions knows zeros only.
+std::uint32_t prepare_winograd(const OperatorCall& call) {
+    const std::uint32_t result = prepare<"winograd">(call);
+    return result != kNetOk ? result : prepare_convolution<KelN_ConvLayer>(call);
+}
+
 // The program, and constants that the kernels read like tensors.
 template <Text program> std::uint32_t prepare_operands(const OperatorCall& call) {
     const std::uint32_t result = prepare<program, "conversion">(call);
@@ -84,9 +90,8 @@ constexpr KelN_OpEnvClass row(std::uint32_t id, Run* create, Run* run) {
     return {.id = id, .object_size = kRecord, .create = create, .setup = check_memory, .run = run};
 }
 
-// Environments that name a place for their statistics in the caller's record have room for it.
-constexpr KelN_OpEnvClass sharing(KelN_OpEnvClass one, std::uint32_t object_size) {
-    one.object_size = object_size;
+// Environments that may name a place for their statistics in the caller's record.
+constexpr KelN_OpEnvClass sharing(KelN_OpEnvClass one) {
     one.extra = gpu::share_statistics;
     return one;
 }
@@ -107,7 +112,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(277, prepare<"blocks">, gpu::run_depth_to_space),
     row(278, prepare<"arrangement">, gpu::run_nothing),
     row(279, prepare<"arrangement">, gpu::run_reshape),
-    sharing(row(280, prepare<"normalisation">, gpu::run_instance_norm), 876),
+    sharing(row(280, prepare<"normalisation">, gpu::run_instance_norm)),
     row(281, prepare<"arrangement">, gpu::run_permute),
     row(282, prepare<"elementwise">, gpu::run_relu),
     row(283, prepare<"detection">, gpu::run_prior_box),
@@ -127,7 +132,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(303, prepare<"resampling">, gpu::run_resize_nearest),
     row(310, prepare<"arrangement">, gpu::run_tile),
     row(311, prepare<"normalisation">, gpu::run_group_norm),
-    row(312, prepare<"winograd">, gpu::run_winograd),
+    row(312, prepare_winograd, gpu::run_winograd),
     row(315, prepare<"elementwise">, gpu::run_softplus),
     row(316, prepare<"reduction">, gpu::run_reduction),
     row(390, prepare<"detection">, gpu::run_gman),
@@ -155,7 +160,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(829, prepare<"reduction">, gpu::run_pooling_3d),
     row(832, prepare<"selection">, gpu::run_normalize),
     row(835, prepare<"reduction">, gpu::run_arg_maximum),
-    sharing(row(840, prepare<"normalisation">, gpu::run_modulated_norm), 516),
+    sharing(row(840, prepare<"normalisation">, gpu::run_modulated_norm)),
     row(872, prepare_operands<"resampling">, gpu::run_grid_sample),
     row(873, prepare<"reduction">, gpu::run_arg_minimum),
     row(876, prepare<"elementwise">, gpu::run_elu),

@@ -36,14 +36,22 @@ KelN_Tensor constant_tensor(const OperatorCall& call, std::uint32_t index);
 
 // Elements of a constant; 0 when there is none.
 std::uint64_t constant_elements(const LayerCall& call, std::uint32_t index);
+// An absent bias fits always.
+inline bool bias_fits(const LayerCall& call, Constant bias, std::uint64_t outputs) {
+    return bias.index == UINT32_MAX || constant_elements(call, bias.index) >= outputs;
+}
 
 // The activation at a layer's end, by its code. Slopes are the last constant.
 inline Activation activation_of(std::uint32_t code) {
     constexpr float kNone = std::numeric_limits<float>::infinity();
     return {static_cast<int>(code), code == kRelu6Activation ? 6 : kNone};
 }
+// The same for a layer whose environment may have the last word.
+Activation activation_of(const OperatorCall& call, std::uint32_t code);
 inline Constant slopes(const OperatorCall& call) { return {call.constants() - 1}; }
 inline Constant bias(bool there) { return {there ? 1 : UINT32_MAX}; }
+// That of a layer with weights. `word` is what the layer says of it.
+Constant bias_of(const OperatorCall& call, std::uint32_t word, std::uint32_t index = 1);
 
 // Parameters of layers that have no record of their own, by their place in the layer.
 inline std::uint32_t word(const LayerCall& call, std::uint32_t index) {

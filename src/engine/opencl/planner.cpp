@@ -7,6 +7,7 @@
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 #include "engine/opencl/gpu_net.h"
+#include "engine/opencl/long_form.h"
 
 namespace nyxe::engine {
 namespace {
@@ -18,12 +19,56 @@ std::uint32_t release(KelN_Net& net, std::uint32_t) {
     return kNetOk;
 }
 
+// What a block must have room for.
+struct Room {
+    std::uint32_t type = kF32;
+    std::uint32_t width = 0, height = 0, planes = 0;
+    std::uint64_t elements = 0; // of the largest tensor
+
+    void hold(std::uint32_t w, std::uint32_t h, std::uint32_t count) {
+        width = std::max(width, w);
+        height = std::max(height, h);
+        planes = std::max(planes, count);
+        elements = std::max(elements, size_product(plane_elements(w, h), count));
+    }
+};
+
+std::vector<Room> described_rooms(KelN_Net& net, const KelN_U32Array& blocks) {
+    std::vector<Room> rooms(blocks.count);
+    for (std::uint32_t i = 0; i < blocks.count; ++i) {
+        const KelN_Tensor& block = net.at<KelN_Tensor>(net.element(blocks, i));
+        rooms[i].type = block.type;
+        rooms[i].hold(block.shape[kW], block.shape[kH], block.shape[kC]);
+    }
+    return rooms;
+}
+
+// The writer of a map knew other distances between planes, so every tensor is asked what it may grow to.
+std::vector<Room> mapped_rooms(KelN_Net& net, const KelN_U32Array& blocks) {
+    std::vector<Room> rooms(blocks.count);
+    const auto hold = [](Room& room, const KelN_Tensor& tensor, std::uint32_t w, std::uint32_t h, std::uint32_t count) {
+        room.hold(std::max(tensor.alignment[kStorageWidth], w), std::max(tensor.alignment[kStorageHeight], h),
+                  std::max(tensor.alignment[kStorageDepth], count));
+    };
+    for (std::uint32_t i = 0; i < blocks.count; ++i) {
+        const KelN_Tensor& block = net.at<KelN_CL_MappedBlock>(net.element(blocks, i)).description;
+        rooms[i].type = block.type;
+        hold(rooms[i], block, 1, 1, 1);
+    }
+    for (std::uint32_t i = 0; i < net.tensors.count; ++i) {
+        const KelN_Tensor& tensor = net.at<KelN_Tensor>(net.element(net.tensors, i));
+        const std::uint32_t number = block_number(net, tensor);
+        if (number != 0 && number <= rooms.size())
+            hold(rooms[number - 1], tensor, tensor.shape[kW], tensor.shape[kH], planes(tensor));
+    }
+    return rooms;
+}
+
 std::uint32_t reserve(KelN_Net& net, std::uint32_t planner) {
     GpuNet& gpu = gpu_of(net);
     const KelN_U32Array& blocks = plan_of(net, planner).blocks;
-    for (std::uint32_t i = 0; i < blocks.count; ++i) {
-        const KelN_Tensor& block = net.at<KelN_Tensor>(net.element(blocks, i));
-        gpu.blocks.push_back(gpu.tensor_memory(block.type, block.shape[kW], block.shape[kH], block.shape[kC]));
+    for (const Room& room : has_long_form(net) ? mapped_rooms(net, blocks) : described_rooms(net, blocks)) {
+        gpu.blocks.push_back(gpu.tensor_memory(room.type, room.width, room.height, room.planes, room.elements));
         if (gpu.blocks.back().memory) continue;
         release(net, planner);
         return kNetTooSmall;
@@ -34,8 +79,9 @@ std::uint32_t reserve(KelN_Net& net, std::uint32_t planner) {
 std::uint32_t bind(KelN_Net& net, std::uint32_t, std::uint32_t tensor) {
     KelN_Tensor& record = net.at<KelN_Tensor>(tensor);
     GpuNet& gpu = gpu_of(net);
-    if (record.block != 0 && record.block <= gpu.blocks.size())
-        record.bound = reinterpret_cast<std::uint64_t>(&gpu.blocks[record.block - 1]);
+    const std::uint32_t number = block_number(net, record);
+    if (number != 0 && number <= gpu.blocks.size())
+        record.bound = reinterpret_cast<std::uint64_t>(&gpu.blocks[number - 1]);
     return kNetOk;
 }
 

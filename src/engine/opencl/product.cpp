@@ -6,17 +6,17 @@ std::uint32_t run_inner_product(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_InnerProductLayer>();
     const KelN_Tensor& in = call.input();
     const KelN_Tensor& out = call.output();
-    const Activation activation = activation_of(layer.activation);
+    const Activation activation = activation_of(call, layer.activation);
+    const Constant biases = bias_of(call, layer.has_bias);
     const bool along_rows = layer.row_input != 0 && in.shape[kW] == layer.row_input;
     const std::uint64_t inputs = along_rows ? in.shape[kW] : std::uint64_t{in.shape[kC]} * in.shape[kH] * in.shape[kW];
     const std::uint64_t outputs =
         along_rows ? out.shape[kW] : std::uint64_t{out.shape[kC]} * out.shape[kH] * out.shape[kW];
-    if (in.shape[kD] != 1 || constant_elements(call, 0) < inputs * outputs ||
-        (layer.has_bias != 0 && constant_elements(call, 1) < outputs))
+    if (in.shape[kD] != 1 || constant_elements(call, 0) < inputs * outputs || !bias_fits(call, biases, outputs))
         return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the inner product.");
     if (along_rows)
-        return launch(call, "inner_product_axis_w", items(call, out), 0, in, out, WeightsOf{0},
-                      bias(layer.has_bias != 0), slopes(call), activation);
+        return launch(call, "inner_product_axis_w", items(call, out), 0, in, out, WeightsOf{0}, biases, slopes(call),
+                      activation);
     if (out.shape[kH] != 1 || out.shape[kW] != 1)
         return KELN_FAIL(kNetUnsupported, "Error: the GPU's inner products give one element a channel.");
     const int batches = number(out.shape[kN]), length = number(inputs);
@@ -27,7 +27,7 @@ std::uint32_t run_inner_product(const OperatorCall& call) {
     return launch(call, "inner_product_axis_chw",
                   {group, (number(out.shape[kC]) + PRODUCT_OUTPUTS - 1) / PRODUCT_OUTPUTS,
                    (batches + PRODUCT_BATCHES - 1) / PRODUCT_BATCHES},
-                  group, *packed, length, out, WeightsOf{0}, bias(layer.has_bias != 0), slopes(call), activation);
+                  group, *packed, length, out, WeightsOf{0}, biases, slopes(call), activation);
 }
 
 std::uint32_t run_matrix_product(const OperatorCall& call) {
@@ -48,9 +48,9 @@ std::uint32_t run_matrix_product(const OperatorCall& call) {
         return KELN_FAIL(kNetInvalid, "Error: the shapes of the matrices do not agree.");
     if (channels)
         return launch(call, "matmul_axis_c", items(call, out), 0, first, second, out, slopes(call),
-                      activation_of(layer.activation));
+                      activation_of(call, layer.activation));
     return launch(call, "matmul_axis_w", items(call, out, MATMUL_ROWS), 0, first, second, out, slopes(call),
-                  activation_of(layer.activation));
+                  activation_of(call, layer.activation));
 }
 
 // Constants: what the input adds to the gates, what the state before adds, and the bias.

@@ -2,6 +2,7 @@
 
 #include "engine/core/net.h"
 #include "engine/core/shared_record.h"
+#include "engine/opencl/long_form.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine::gpu {
@@ -58,6 +59,7 @@ struct SharedPlace {
     std::uint32_t starts[2] = {};
 
     explicit SharedPlace(const OperatorCall& call) {
+        if (!has_long_form(call.net)) return;
         const std::uint32_t* words = &call.environment<std::uint32_t>();
         const bool modulated = find_environment_class(call)->id == 840;
         type = words[modulated ? 41 : 77];

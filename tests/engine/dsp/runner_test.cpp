@@ -5,6 +5,7 @@
 
 #include "api/heap_fault.h"
 #include "engine/dsp/tensor_size.h"
+#include "engine/foreign_image.h"
 
 namespace nyxe::engine::testing {
 namespace {
@@ -40,6 +41,17 @@ TEST(Dsp, WidensBytesForCallersThatWantFloats) {
     qubo_set_input_data(floats.get(), 0, out.data());
     qubo_set_output_data(floats.get(), 0, out.data() + 100);
     EXPECT_EQ(qubo_net_run(floats.get(), 0), kNetUnsupported) << "only bytes can be widened";
+}
+
+TEST(Dsp, RunsImagesOfOtherWriters) {
+    LoadedNet net(ForeignBytes::model(kRunnerDsp));
+    ASSERT_EQ(net.create(), kNetOk);
+    const std::vector<std::uint8_t> in = ForeignBytes::numbers(126);
+    std::vector<std::uint8_t> out(in.size());
+    qubo_set_input_data(net.get(), 0, in.data());
+    qubo_set_output_data(net.get(), 0, out.data());
+    ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+    EXPECT_EQ(out, ForeignBytes::expected());
 }
 
 TEST(Dsp, KeepsWhatCallersSet) {

@@ -1,6 +1,6 @@
 // Runs a layer on the GPU in all forms, tensors in buffers and in images, with 32 bits and with 16, and compares it
-// with the processor's result, or with a plain definition where the processor has none. A kernel that reads or writes far
-// behind its buffers ends the test.
+// with the processor's result, or with a plain definition where the processor has none. A kernel that reads or writes
+// far behind its buffers ends the test.
 #pragma once
 
 #include <cmath>

@@ -5,6 +5,7 @@
 
 #include "engine/core/shared_record.h"
 #include "engine/layers/convolution.h"
+#include "engine/opencl/long_image.h"
 #include "gpu_operator.h"
 
 namespace nyxe::engine::testing {
@@ -260,7 +261,7 @@ TEST(GpuStatistics, ComeFromTheCallersRecord) {
         const std::uint32_t in = writer.input({{1, 2, 4, 16, 1}}), out = writer.tensor();
         const std::uint32_t layer = writer.layer(Op::InstanceNorm, {&in, 1}, {&out, 1});
         writer.output(out);
-        Model model = writer.finish();
+        Model model = in_long_form(writer.finish());
         KelN_Net& image = header(model);
         auto* environment = &image.at<std::uint32_t>(image.at<KelN_Layer>(layer).environment);
         environment[77] = type;

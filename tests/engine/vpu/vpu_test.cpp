@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/core/runner.h"
+#include "engine/foreign_image.h"
 #include "engine/one_layer.h"
 #include "ion_mtk/ion_mtk_test.h"
 
@@ -69,6 +70,40 @@ TEST_F(VpuTest, RefusesWhatTheVpuCannotSee) {
     VpuNet wide(positive_parts(9));
     ASSERT_EQ(wide.result, kNetOk);
     EXPECT_EQ(qubo_net_run(wide.get(), 0), kNetNoVpu) << "nine inputs";
+}
+
+TEST_F(VpuTest, RunsImagesOfOtherWriters) {
+    const ForeignNet foreign;
+    VpuNet net(foreign.for_processor(kRunnerVpu));
+    ASSERT_EQ(net.result, kNetOk);
+    std::vector<std::vector<float>> given{std::vector<float>(336), std::vector<float>(126)};
+    net.run({1, 3, 6, 7, 1}, ForeignNet::input(), given);
+    ASSERT_EQ(net.result, kNetOk);
+    foreign.expect_near(given);
+}
+
+// What a layer runs by is the VPU's business, as is what it refuses.
+TEST_F(VpuTest, LeavesTheLayersToTheVpu) {
+    const auto result = [](std::uint32_t parameter) {
+        Model model = positive_parts();
+        KelN_Net& net = header(model);
+        const std::uint32_t layer = net.element(net.middle, 0);
+        net.at<std::uint32_t>(net.at<KelN_Layer>(layer).environment) = kIdBit | 5000;
+        // A parameter that callers change by its key, in room behind the net's last object.
+        const std::uint32_t lists = net.first_free;
+        net.first_free += 16;
+        extension(net)->key_count = 1;
+        extension(net)->keys = lists;
+        extension(net)->values = lists + 8;
+        net.at<std::uint32_t>(lists) = 7;
+        net.at<std::uint32_t>(lists + 8) = parameter != 0 ? parameter : layer + sizeof(KelN_Layer);
+        return VpuNet(model).result;
+    };
+    ::testing::internal::CaptureStdout();
+    EXPECT_EQ(result(0), kNetNoVpu);
+    const std::string log = ::testing::internal::GetCapturedStdout();
+    EXPECT_NE(log.find("the VPU did not take the net"), std::string::npos) << log;
+    EXPECT_EQ(result(offsetof(KelN_Net, inputs)), kNetInvalid) << "a parameter that would change the net itself";
 }
 
 TEST_F(VpuTest, AnswersAsOtherRunnersDo) {

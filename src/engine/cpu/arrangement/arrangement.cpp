@@ -1,6 +1,8 @@
 // Operators that move elements and leave their values alone. Types, scales and zero points pass through.
 #include "engine/cpu/arrangement/move.h"
 
+#include <vector>
+
 #include "engine/core/log.h"
 #include "engine/cpu/arrangement/joining.h"
 #include "engine/cpu/arrangement/pick.h"
@@ -12,29 +14,53 @@ namespace {
 
 template <class T> using In = Grid<const T>;
 
-// Calls body(output, input) with the grids of the first tensors; it answers whether their shapes fit.
+bool works_in_place(const OperatorCall& call) { return call.input().bound == call.output().bound; }
+
+// Calls body(output, input) with the grids of the first tensors; it answers whether their shapes fit. An input that the
+// output is written over is put aside.
 template <class Body> std::uint32_t rearrange(const OperatorCall& call, const Body& body) {
     if (call.input().type != call.output().type) return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
     const std::uint32_t code = with_element_of(call.output(), [&](auto element) -> std::uint32_t {
         using T = decltype(element);
-        return body(grid<T>(call.output()), grid<const T>(call.input())) ? kNetOk : kNetInvalid;
+        In<T> in = grid<const T>(call.input());
+        std::vector<T> aside;
+        if (works_in_place(call)) {
+            aside.assign(in.data, in.data + tensor_bytes(call.input()) / sizeof(T));
+            in.data = aside.data();
+        }
+        return body(grid<T>(call.output()), in) ? kNetOk : kNetInvalid;
     });
     if (code != kNetOk) KELN_LOG("Error: input and output do not fit each other.");
     return code;
 }
 
+bool stays_in_place(const OperatorCall& call, const AxisOrder& order) {
+    return call.input().type == call.output().type &&
+           with_element_of(call.output(), [&](auto element) {
+               using T = decltype(element);
+               return std::uint32_t{stays(grid<T>(call.output()), grid<const T>(call.input()), order)};
+           }) == 1;
+}
+
+// In place, elements that would move are refused with this code; kNetOk: they may.
+std::uint32_t pour(const OperatorCall& call, const AxisOrder& order, std::uint32_t refusal) {
+    if (works_in_place(call)) {
+        if (stays_in_place(call, order)) return kNetOk;
+        if (refusal != kNetOk) return KELN_FAIL(refusal, "Error: Unsupported Inplace Operation.");
+    }
+    return rearrange(call, [&]<class T>(const Grid<T>& out, const In<T>& in) { return pour_elements(out, in, order); });
+}
+
 std::uint32_t mf_KelN_Reshape_OpEnv_Run(const OperatorCall& call) {
     const bool channels_last = call.layer<KelN_ReshapeLayer>().order == kInterleaved;
-    return rearrange(call, [&]<class T>(const Grid<T>& out, const In<T>& in) {
-        return pour_elements(out, in, channels_last ? kChannelsLast : kAsStored);
-    });
+    const bool deep = call.input().layout == kPlanar5D || call.output().layout == kPlanar5D;
+    const std::uint32_t of_bytes = channels_last ? kNetOk : kNetInvalid; // by way of memory aside
+    return pour(call, channels_last ? kChannelsLast : kAsStored,
+                call.input().type == kU8 && !deep ? of_bytes : std::uint32_t{kNetUnsupported});
 }
 
 // Flatten and Copy
-std::uint32_t mf_KelN_Flatten_OpEnv_Run(const OperatorCall& call) {
-    return rearrange(call,
-                     []<class T>(const Grid<T>& out, const In<T>& in) { return pour_elements(out, in, kAsStored); });
-}
+std::uint32_t mf_KelN_Flatten_OpEnv_Run(const OperatorCall& call) { return pour(call, kAsStored, kNetUnsupported); }
 
 std::uint32_t mf_KelN_Op64_OpEnv_Run(const OperatorCall& call) {
     const std::uint32_t kind = reinterpret_cast<const std::uint32_t*>(&call.layer())[8];

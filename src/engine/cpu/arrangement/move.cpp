@@ -163,19 +163,42 @@ template void move_elements(std::uint8_t*, const std::uint8_t*, std::initializer
 template void move_elements(std::uint16_t*, const std::uint16_t*, std::initializer_list<MoveAxis>);
 template void move_elements(std::uint32_t*, const std::uint32_t*, std::initializer_list<MoveAxis>);
 
-template <class T> bool pour_elements(const Grid<T>& out, const Grid<const T>& in, const AxisOrder& order) {
+namespace {
+
+// Calls visit(to, from, count) for stretches of the sequence that lie evenly in both tensors, until it answers false.
+template <class T, class Visit>
+bool for_stretches(const Grid<T>& out, const Grid<const T>& in, const AxisOrder& order, const Visit& visit) {
     if (out.size() != in.size()) return false;
     Cursor<T> to(out, order);
     Cursor<const T> from(in, order);
     for (std::ptrdiff_t left = in.size(); left > 0;) {
         const std::ptrdiff_t count = std::min(to.stretch(), from.stretch());
-        copy_line(to.data(), from.data(), count, to.step(), from.step());
+        if (!visit(to, from, count)) return false;
         to.advance(count);
         from.advance(count);
         left -= count;
     }
     return true;
 }
+
+} // namespace
+
+template <class T> bool pour_elements(const Grid<T>& out, const Grid<const T>& in, const AxisOrder& order) {
+    return for_stretches(out, in, order, [](const auto& to, const auto& from, std::ptrdiff_t count) {
+        copy_line(to.data(), from.data(), count, to.step(), from.step());
+        return true;
+    });
+}
+
+template <class T> bool stays(const Grid<T>& out, const Grid<const T>& in, const AxisOrder& order) {
+    return for_stretches(out, in, order, [](const auto& to, const auto& from, std::ptrdiff_t count) {
+        return to.data() == from.data() && (count == 1 || to.step() == from.step());
+    });
+}
+
+template bool stays(const Grid<std::uint8_t>&, const Grid<const std::uint8_t>&, const AxisOrder&);
+template bool stays(const Grid<std::uint16_t>&, const Grid<const std::uint16_t>&, const AxisOrder&);
+template bool stays(const Grid<std::uint32_t>&, const Grid<const std::uint32_t>&, const AxisOrder&);
 
 template bool pour_elements(const Grid<std::uint8_t>&, const Grid<const std::uint8_t>&, const AxisOrder&);
 template bool pour_elements(const Grid<std::uint16_t>&, const Grid<const std::uint16_t>&, const AxisOrder&);

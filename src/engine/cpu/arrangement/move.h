@@ -36,6 +36,13 @@ extern template bool pour_elements(const Grid<std::uint8_t>&, const Grid<const s
 extern template bool pour_elements(const Grid<std::uint16_t>&, const Grid<const std::uint16_t>&, const AxisOrder&);
 extern template bool pour_elements(const Grid<std::uint32_t>&, const Grid<const std::uint32_t>&, const AxisOrder&);
 
+// Whether pouring would leave every element where it is: the tensors have one memory and lie alike in it.
+template <class T> bool stays(const Grid<T>& out, const Grid<const T>& in, const AxisOrder& order);
+
+extern template bool stays(const Grid<std::uint8_t>&, const Grid<const std::uint8_t>&, const AxisOrder&);
+extern template bool stays(const Grid<std::uint16_t>&, const Grid<const std::uint16_t>&, const AxisOrder&);
+extern template bool stays(const Grid<std::uint32_t>&, const Grid<const std::uint32_t>&, const AxisOrder&);
+
 // Calls use(Element{}) with the unsigned type of a tensor's elements.
 template <class Use> std::uint32_t with_element_of(const KelN_Tensor& tensor, const Use& use) {
     switch (element_size(tensor.type)) {

@@ -137,6 +137,9 @@ template <class RowAt> void write_picture(const Picture<std::uint8_t>& out, cons
 std::uint32_t convert_to_rgb(const OperatorCall& call, PictureFormat format) {
     const std::uint32_t order = call.layer<KelN_ColorConvertLayer>().chlorder;
     if (order > kBgr) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Output Data Layout.");
+    if (format == PictureFormat::kYv12 && call.inputs() == 1 && call.input().layout != kYv12)
+        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Input Data Layout (datalayout:%u, chlorder:%u).",
+                         call.input().layout, order);
     const KelN_Tensor& result = call.output();
     for (std::uint32_t n = 0; n < result.shape[kN]; ++n) {
         Picture<const std::uint8_t> picture;

@@ -76,7 +76,7 @@ std::uint32_t mf_KelN_Conv_Cached_Opt_FLOAT_OpEnv_KnlSlide(const OperatorCall& c
     if (!describe(call, sweep) || !serves(call)) return refuse();
     const bool transformed = !is_depthwise(sweep) && order_of(call) == kTransformedBlocks;
     const std::uint64_t count = transformed ? transformed_count(sweep) : find_rows(call, sweep, sweep.weights);
-    sweep.weights.data = call.constant_data<float>(kWeights, count);
+    sweep.weights.data = call.packed_data<float>(kWeights, count);
     if (conv.has_bias != 0) sweep.bias = call.constant_data<float>(kBias, call.output().shape[kC]);
     if (sweep.weights.data == nullptr || (conv.has_bias != 0 && sweep.bias == nullptr)) return refuse();
     // A code below 0 counts as none.
@@ -108,7 +108,7 @@ std::uint32_t mf_KelN_Conv_Cached_Opt_U8_OpEnv_KnlSlide(const OperatorCall& call
     const std::int32_t weight_zero = call.constant(kWeights).zero_point & 255;
     if (!is_depthwise(sweep) && order_of(call) == kTransformedBlocks) {
         // Bytes multiply faster than what they were transformed to, and come out the same.
-        const auto* stored = call.constant_data<std::int16_t>(kWeights, transformed_count(sweep));
+        const auto* stored = call.packed_data<std::int16_t>(kWeights, transformed_count(sweep));
         if (stored == nullptr) return refuse();
         auto* kernels = reinterpret_cast<std::uint8_t*>(scratch + up(byte_scratch(sweep), 16));
         const int inputs = (sweep.channels + 3) / 4 * 4;
@@ -116,7 +116,7 @@ std::uint32_t mf_KelN_Conv_Cached_Opt_U8_OpEnv_KnlSlide(const OperatorCall& call
         sweep.weights = {kernels, 0, 0, std::ptrdiff_t{9} * sweep.channels};
     } else {
         const std::uint64_t count = find_rows(call, sweep, sweep.weights);
-        sweep.weights.data = call.constant_data<std::uint8_t>(kWeights, count);
+        sweep.weights.data = call.packed_data<std::uint8_t>(kWeights, count);
     }
     if (conv.has_bias != 0) sweep.bias = call.constant_data<std::int32_t>(kBias, call.output().shape[kC]);
     if (sweep.weights.data == nullptr || (conv.has_bias != 0 && sweep.bias == nullptr)) return refuse();

@@ -98,7 +98,7 @@ std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::by
         if (conv.groups != 1 || !is_cube(3, 1)) return kNetUnsupported;
         using Stored = std::conditional_t<sizeof(T) == 1, std::int16_t, float>;
         const auto* stored =
-            call.constant_data<Stored>(kWeights, 64 * blocks * static_cast<std::uint64_t>(sweep.channels));
+            call.packed_data<Stored>(kWeights, 64 * blocks * static_cast<std::uint64_t>(sweep.channels));
         if (stored == nullptr) return kNetInvalid;
         auto* plain = reinterpret_cast<T*>(scratch);
         restore_kernels({3, sweep.channels, sweep.channels, sweep.out_channels}, stored, source.zero_point & 255,
@@ -108,7 +108,7 @@ std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::by
     }
     default: return kNetNotLoaded;
     }
-    weights.data = call.constant_data<T>(kWeights, count);
+    weights.data = call.packed_data<T>(kWeights, count);
     return weights.data != nullptr ? kNetOk : kNetInvalid;
 }
 

@@ -8,8 +8,9 @@ namespace nyxe::engine {
 struct KelN_DeConvOpEnv {
     std::uint32_t class_word;
     std::uint32_t scratch;
-    std::uint32_t scratch_size;
-    std::uint32_t reserved[9];
+    std::uint32_t reserved[6];  // places and sizes that other writers plan apart
+    std::uint32_t scratch_size; // 0 in their images
+    std::uint32_t reserved2[3];
 };
 static_assert(sizeof(KelN_DeConvOpEnv) == 48);
 

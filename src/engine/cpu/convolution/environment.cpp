@@ -48,6 +48,7 @@ std::uint32_t mf_KelN_Conv_FLOAT_OpEnv_KnlSlide(const OperatorCall& call) {
         KELN_LOG("Error: Unsupported relu(%d).\n", static_cast<int>(conv.activation));
         return KELN_FAIL(kNetInvalid, "Error: mf_KelN_Neon_Relu_For_NonReluOp_FL in convolution.");
     }
+    sweep.border_value = conv.border_value;
     for (std::uint32_t n = 0; n < call.output().shape[kN]; ++n) {
         sweep.in = batch_item<const float>(call.input(), n);
         sweep.out = batch_item<float>(call.output(), n);

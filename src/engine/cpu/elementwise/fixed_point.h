@@ -10,7 +10,7 @@
 
 namespace nyxe::engine {
 
-inline constexpr std::uint32_t kMostFractionBits = 31;
+inline constexpr std::uint32_t kMostFractionBits = 61; // sums of bytes times multipliers fit 64 bits beside them
 
 // Halves are rounded up.
 template <class Integer> Integer without_fraction(Integer value, std::uint32_t bits) {

@@ -29,9 +29,25 @@ Placement host_placement(const KelN_IOLayer& io) {
     return at;
 }
 
+Placement output_placement(const KelN_IOLayer& io) {
+    Placement at = host_placement(io);
+    if (io.layout == kPlanar && element_size(io.type) == 4) at.n = at.c * io.shape[kC];
+    return at;
+}
+
 Placement tensor_placement(const KelN_Tensor& tensor) {
     const TensorStrides distance = strides(tensor);
     return {distance.batch, distance.channel, distance.row, 1, distance.plane};
+}
+
+Placement tight_placement(const std::uint32_t* shape) {
+    Placement at;
+    at.w = 1;
+    at.h = shape[kW];
+    at.d = size_product(at.h, shape[kH]);
+    at.c = size_product(at.d, shape[kD]);
+    at.n = size_product(at.c, shape[kC]);
+    return at;
 }
 
 void restore_memory(KelN_Net& net, KelN_Tensor& tensor) { tensor.bound = planned_address(net, tensor); }

@@ -24,7 +24,11 @@ struct Placement {
 
 // For the planar and the interleaved layouts.
 Placement host_placement(const KelN_IOLayer& io);
+// The same for what this processor writes: batches of 32-bit elements follow each other without a step of their own.
+Placement output_placement(const KelN_IOLayer& io);
 Placement tensor_placement(const KelN_Tensor& tensor);
+// Elements one after the other, in the order N, C, D, H, W.
+Placement tight_placement(const std::uint32_t* shape);
 
 std::uint64_t align_host(std::uint64_t value, std::uint32_t step);
 

@@ -71,7 +71,7 @@ std::uint32_t run_input(const OperatorCall& call) {
 
 template <class T> std::uint32_t write_same_type(const KelN_IOLayer& io, const KelN_Tensor& tensor) {
     copy_elements(reinterpret_cast<const T*>(tensor.bound), tensor_placement(tensor), static_cast<T*>(io.data),
-                  host_placement(io), tensor.shape);
+                  output_placement(io), tensor.shape);
     return kNetOk;
 }
 
@@ -87,7 +87,7 @@ std::uint32_t set_up_output(const OperatorCall& call) {
     const KelN_LayerClass* producer = producer_class(call.net, tensor.producer);
     if (producer == nullptr || producer->type != KelN_OpType::UnfixPoint) return kNetOk;
     restore_memory(call.net, tensor);
-    const Placement host = host_placement(io);
+    const Placement host = output_placement(io);
     // What stands between the tensor's rows and planes, and behind the last one, is written too.
     const bool alike = io.layout == kPlanar && io.type == tensor.type && io.data != nullptr &&
                        host.same(tensor_placement(tensor), tensor.shape) &&
@@ -134,7 +134,7 @@ std::uint32_t run_output(const OperatorCall& call) {
     if (io.type == kI32 && element_size(tensor.type) == 4) return write_same_type<std::int32_t>(io, tensor);
     if (io.type == kU8 && tensor.type == kF32) {
         copy_elements(reinterpret_cast<const float*>(tensor.bound), tensor_placement(tensor),
-                      static_cast<std::uint8_t*>(io.data), host_placement(io), tensor.shape, to_sample);
+                      static_cast<std::uint8_t*>(io.data), output_placement(io), tensor.shape, to_sample);
         return kNetOk;
     }
     return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Data Type in output.");

@@ -10,7 +10,7 @@
 namespace nyxe::engine {
 namespace {
 
-constexpr std::uint32_t kMostWeightBits = 22; // products with a difference of bytes fit 32 bits
+constexpr std::uint32_t kMostWeightBits = 23; // products with a difference of bytes fit 32 bits
 
 // Table entries that a model brings along lie in its weights, those of the columns first.
 struct KelN_ResizeBilinearEnv {
@@ -84,7 +84,8 @@ std::uint32_t mf_KelN_ResizeBilinear_OpEnv_Run(const OperatorCall& call) {
     const KelN_Tensor &in = call.input(), &out = call.output();
     if (in.type != out.type || (in.type != kF32 && in.type != kU8))
         return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
-    if (refuses_size(call) || call.layer<KelN_ResizeBilinearLayer>().fraction_bits > kMostWeightBits)
+    if (refuses_size(call) ||
+        (in.type == kU8 && call.layer<KelN_ResizeBilinearLayer>().fraction_bits > kMostWeightBits))
         return KELN_FAIL(kNetInvalid, "[ERROR] Output Image Size Err: %u %u ", out.shape[kH], out.shape[kW]);
     return in.type == kF32 ? resize_bilinear<float, float>(call) : resize_bilinear<std::uint8_t, std::int32_t>(call);
 }
