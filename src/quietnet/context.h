@@ -19,7 +19,6 @@ struct QuietnetContext {
 
     // From Init to Uninit. The network is on the tensor processor, on a GPU, on both, or else on the processor, where
     // each job has one of its own.
-    std::uint32_t model_index = 0;
     void* model = nullptr;
     quietnet::EngineTiles on_gpu;
     quietnet::EngineTiles on_cpu[kJobs];

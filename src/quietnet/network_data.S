@@ -1,6 +1,5 @@
-/* The denoiser's networks, and a table of them: a row has the index, then where each part begins and ends. The parts are
-   the tensor processor's blob from data/networks, and for the neural engine model images and weights, on a GPU and on
-   the processor. */
+/* The denoiser's network, and a table of where each of its parts begins and ends: the tensor processor's blob from
+   data/networks, and for the neural engine model images and weights, on a GPU and on the processor. */
     .macro part file
     .section .rodata
     .balign 64
@@ -11,22 +10,14 @@
     .quad 1b, 2b
     .endm
 
-    .macro network index
-    .section .data.rel.ro, "aw"
-    .quad \index
-    part denoiser-\index\().upna
-    part denoiser-\index\()_gpu.net
-    part denoiser-\index\()_gpu.net.weights
-    part denoiser-\index\()_cpu.net
-    part denoiser-\index\()_cpu.net.weights
-    .endm
-
     .section .data.rel.ro, "aw"
     .balign 8
-    .globl quietnet_networks
-    .hidden quietnet_networks
-quietnet_networks:
-    network 11
-    network 12
-    network 40
+    .globl quietnet_network
+    .hidden quietnet_network
+quietnet_network:
+    part denoiser-11.upna
+    part denoiser-11_gpu.net
+    part denoiser-11_gpu.net.weights
+    part denoiser-11_cpu.net
+    part denoiser-11_cpu.net.weights
     .section .note.GNU-stack, "", %progbits

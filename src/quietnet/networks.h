@@ -1,4 +1,4 @@
-// The trained networks, part of the library's constant data.
+// The trained network, part of the library's constant data.
 #pragma once
 
 #include <cstdint>
@@ -6,15 +6,16 @@
 
 namespace nyxe::quietnet {
 
-// For the tensor processor. Empty for an index that has none. 11 serves every capture; 12 and 40 know the low and the
-// high gains alone.
-std::span<const std::uint8_t> network(std::uint32_t model_index);
+constexpr std::uint32_t kModelIndex = 11; // the one that there is
+
+// For the tensor processor.
+std::span<const std::uint8_t> network();
 
 // The same network for the neural engine.
 struct EngineModel {
     std::span<const std::uint8_t> model, weights;
 };
-EngineModel gpu_model(std::uint32_t model_index);
-EngineModel cpu_model(std::uint32_t model_index);
+EngineModel gpu_model();
+EngineModel cpu_model();
 
 } // namespace nyxe::quietnet

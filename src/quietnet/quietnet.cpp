@@ -43,8 +43,8 @@ template <class... Arguments> void log(const char* format, Arguments... argument
     __android_log_print(kAndroidLogInfo, "Quietnet", format, arguments...);
 }
 
-int use_tensor_processor(QuietnetContext& context, std::uint32_t model_index) {
-    const std::span<const std::uint8_t> network = quietnet::network(model_index);
+int use_tensor_processor(QuietnetContext& context) {
+    const std::span<const std::uint8_t> network = quietnet::network();
     const int result = tensor_processor().KelHtpModelCreate(&context.model, 0, network.data(),
                                                             static_cast<std::int64_t>(network.size()), kModelPriority);
     if (result == 0) return KEL_NYXE_OK;
@@ -53,8 +53,8 @@ int use_tensor_processor(QuietnetContext& context, std::uint32_t model_index) {
     return result;
 }
 
-bool use_gpu(QuietnetContext& context, std::uint32_t model_index) {
-    const int result = context.on_gpu.create(gpu_model(model_index));
+bool use_gpu(QuietnetContext& context) {
+    const int result = context.on_gpu.create(gpu_model());
     if (result != 0) log("no GPU takes the network, code %d\n", result);
     return result == 0;
 }
@@ -63,7 +63,7 @@ int use_processor(QuietnetContext& context) {
     context.on_gpu.release();
     for (EngineTiles& network : context.on_cpu) {
         if (network) continue;
-        if (const int result = network.create(cpu_model(context.model_index)); result != 0) return result;
+        if (const int result = network.create(cpu_model()); result != 0) return result;
     }
     return KEL_NYXE_OK;
 }
@@ -95,7 +95,7 @@ const ModuleVersionInfo* Quietnet_GetVersion() {
 int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
     context = new (std::nothrow) QuietnetContext;
     if (context == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
-    if (network(param.iModelindex).empty()) {
+    if (param.iModelindex != kModelIndex) {
         log("Not support this model!\n");
         return KEL_NYXE_ERR_INVALID_PARAM;
     }
@@ -103,11 +103,10 @@ int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
         log("work mode %u is not available\n", param.iUse_hta);
         return kUnavailable;
     }
-    context->model_index = param.iModelindex;
     const bool on_tensor_processor =
-        param.iUse_hta != kOnGpu && use_tensor_processor(*context, param.iModelindex) == KEL_NYXE_OK;
+        param.iUse_hta != kOnGpu && use_tensor_processor(*context) == KEL_NYXE_OK;
     // The engine takes over where there is no tensor processor: better late than never.
-    const bool on_gpu = (!on_tensor_processor || param.iUse_hta == kOnBoth) && use_gpu(*context, param.iModelindex);
+    const bool on_gpu = (!on_tensor_processor || param.iUse_hta == kOnBoth) && use_gpu(*context);
     return on_tensor_processor || on_gpu ? static_cast<int>(KEL_NYXE_OK) : use_processor(*context);
 }
 

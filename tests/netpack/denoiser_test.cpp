@@ -60,7 +60,7 @@ Array denoise(const PackedNet& packed, const Array& input) {
 }
 
 std::vector<std::uint16_t> run_on_tensor_processor(std::vector<std::uint16_t> tile) {
-    const std::span<const std::uint8_t> blob = quietnet::network(11);
+    const std::span<const std::uint8_t> blob = quietnet::network();
     std::vector<std::uint16_t> result(tile.size());
     const auto tensor = [](std::vector<std::uint16_t>& data) {
         return HtpTensor{kSide, kSide, kPlanes, 2, static_cast<std::uint32_t>(data.size() * 2), 0, data.data(), 0};
@@ -99,7 +99,7 @@ double quality(const Array& picture, const Array& truth) {
 }
 
 TEST(Denoiser, LosesLittleInBytes) {
-    const DenoiserExporter exporter(quietnet::network(11), kSide / 2);
+    const DenoiserExporter exporter(quietnet::network(), kSide / 2);
     const PackedNet floats = pack(Graph(exporter.model(), {}), {});
     // Calibrated on other scenes than it is judged on.
     std::vector<Range> ranges;
@@ -123,7 +123,7 @@ TEST(Denoiser, GivesWhatTheTensorProcessorGives) {
     const std::vector<std::uint16_t> tile = shoot(street());
     const std::size_t plane = kSide * kSide;
     // Packed for larger tiles than it gets.
-    const DenoiserExporter exporter(quietnet::network(11), kSide * 3 / 2);
+    const DenoiserExporter exporter(quietnet::network(), kSide * 3 / 2);
     const Array result = denoise(pack(Graph(exporter.model(), {}), {}), as_input(tile));
 
     const std::vector<std::uint16_t> expected = run_on_tensor_processor(tile);
@@ -141,7 +141,7 @@ TEST(Denoiser, GivesWhatTheTensorProcessorGives) {
 
 TEST(Denoiser, RunsAsOftenAsItIsCreated) {
     constexpr std::int64_t kSmall = 16;
-    const DenoiserExporter exporter(quietnet::network(11), kSmall);
+    const DenoiserExporter exporter(quietnet::network(), kSmall);
     const PackedNet packed = pack(Graph(exporter.model(), {}), {});
     Array input{{1, kPlanes, kSmall, kSmall}, onnx::TensorProto::FLOAT, {}};
     for (int i = 0; i < kPlanes * kSmall * kSmall; ++i) input.values.push_back(0.3 + 0.1 * std::sin(i));
