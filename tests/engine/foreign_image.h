@@ -165,7 +165,7 @@ struct ForeignNet {
         return image.finish(runner, 7088);
     }
 
-    Model for_gpu() const {
+    Model for_gpu(std::uint32_t workspace = 16) const {
         ForeignImage image;
         const std::initializer_list<std::uint32_t> small = {8, 8, 4}, large = {16, 12, 4};
         const std::uint32_t in = image.tensor(1, {1, 3, 6, 7}, 0, small), one = image.tensor(2, {1, 3, 6, 7}, 0, small),
@@ -201,7 +201,7 @@ struct ForeignNet {
                    return image.constant(values, {static_cast<std::uint32_t>(values.size())}, 2, {1, 1, 4});
                });
         image.list(104, {in, one, two, three});
-        return image.finish(3, 16);
+        return image.finish(3, workspace);
     }
 
     // The third tensor and the second, summed term by term.

@@ -56,10 +56,12 @@ std::uint32_t forward(KelN_Net* net, std::uint64_t argument) {
     return for_all_layers(*net, run_on_cpu);
 }
 
-std::uint32_t create(KelN_Net**, KelN_Net& net, const CreateArguments&) { return connect(net, cpu_runner()); }
+std::uint32_t create(KelN_Net**, KelN_Net& net, const CreateArguments&) {
+    return connect(net, cpu_runner(), kCpuDevice);
+}
 
 std::uint32_t create_alloc_workspace(KelN_Net**, KelN_Net& net) {
-    return allocate_workspace(net) ? connect(net, cpu_runner()) : std::uint32_t{kNetTooSmall};
+    return allocate_workspace(net) ? connect(net, cpu_runner(), kCpuDevice) : std::uint32_t{kNetTooSmall};
 }
 
 } // namespace

@@ -88,18 +88,16 @@ void free_workspace(KelN_Net& net) {
 
 } // namespace
 
-std::uint32_t connect(KelN_Net& net, const KelN_RunnerOps& runner) {
-    KelN_Device* device = qubo_find_device(net.runner_type);
-    std::uint32_t result = device != nullptr ? std::uint32_t{kNetOk} : kNetTooSmall;
-    if (result == kNetOk && device->operations->init != nullptr) result = device->operations->init(*device);
+std::uint32_t connect(KelN_Net& net, const KelN_RunnerOps& runner, KelN_Device& device) {
+    std::uint32_t result = device.operations->init != nullptr ? device.operations->init(device) : std::uint32_t{kNetOk};
     if (result == kNetOk) {
-        net.device = device;
+        net.device = &device;
         result = KelN_Net_BindTensorMemory(net);
         if (result == kNetOk) {
             result = KelN_Net_InitOpEnvs(net);
             if (result != kNetOk) KelN_Net_UnbindTensorMemory(net);
         }
-        if (result != kNetOk) device->operations->release(*device);
+        if (result != kNetOk) device.operations->release(device);
     }
     if (result != kNetOk) {
         free_workspace(net);

@@ -8,8 +8,8 @@ namespace nyxe::engine {
 // A table with everything but create, forward, release and create_alloc_workspace.
 KelN_RunnerOps common_operations();
 
-// Ties a net to its runner, the device of its type and its memory. What fails is undone.
-std::uint32_t connect(KelN_Net& net, const KelN_RunnerOps& runner);
+// Ties a net to its runner, its device and its memory. What fails is undone.
+std::uint32_t connect(KelN_Net& net, const KelN_RunnerOps& runner, KelN_Device& device);
 // The reverse. Also frees a workspace of the net's own.
 std::uint32_t disconnect(KelN_Net& net);
 

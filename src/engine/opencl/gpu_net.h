@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/core/operators.h"
+#include "engine/core/runner.h"
 #include "engine/opencl/kernel_records.h"
 #include "ocl/kernel_pack.h"
 #include "ocl/ocl_mem.h"
@@ -22,6 +23,13 @@ struct TensorMemory {
 
 // Elements of a row that lanes of a vector may lie apart. Kernels read all lanes, also those behind the row's end.
 inline constexpr int kMostStep = 64;
+
+class GpuNet;
+
+// That of a created net, which finds its GpuNet there.
+struct GpuDevice : KelN_Device {
+    GpuNet* gpu;
+};
 
 class GpuNet {
     std::unique_ptr<ocl::OclEnv> env_; // outlives the memory below
@@ -51,6 +59,7 @@ public:
 
     bool holds(const KelN_Tensor& tensor) const;
 
+    GpuDevice device{kOpenClDevice, this};
     std::vector<TensorMemory> blocks;           // of the memory plan
     std::map<std::uint64_t, TensorMemory> kept; // by operators, while the net lives
 
@@ -62,9 +71,7 @@ private:
     int lanes_ = 4;
 };
 
-// A created net keeps it in the first bytes of its workspace.
-inline GpuNet*& gpu_slot(KelN_Net& net) { return *reinterpret_cast<GpuNet**>(net.workspace + 8); }
-inline GpuNet& gpu_of(KelN_Net& net) { return *gpu_slot(net); }
+inline GpuNet& gpu_of(KelN_Net& net) { return *static_cast<GpuDevice&>(*net.device).gpu; }
 
 inline const TensorMemory& memory_of(const KelN_Tensor& tensor) {
     return *reinterpret_cast<const TensorMemory*>(tensor.bound);

@@ -15,7 +15,7 @@ namespace {
 KelN_CL_MemPlanner& plan_of(KelN_Net& net, std::uint32_t planner) { return net.at<KelN_CL_MemPlanner>(planner); }
 
 std::uint32_t release(KelN_Net& net, std::uint32_t) {
-    if (GpuNet* gpu = gpu_slot(net)) gpu->blocks.clear();
+    gpu_of(net).blocks.clear();
     return kNetOk;
 }
 

@@ -21,11 +21,8 @@ std::unique_ptr<GpuNet> open_gpu(KelN_Net& net, std::uint32_t& result) {
 }
 
 std::uint32_t connect_gpu(KelN_Net& net, std::unique_ptr<GpuNet> gpu) {
-    if (net.workspace_size < sizeof(GpuNet*) || reinterpret_cast<std::uintptr_t>(net.workspace) % alignof(GpuNet*) != 0)
-        return kNetInvalid;
     if (KelN_NetExtension* more = extension(net); more != nullptr && more->level != 0) more->shared_record = nullptr;
-    gpu_slot(net) = gpu.get();
-    const std::uint32_t result = connect(net, opencl_runner());
+    const std::uint32_t result = connect(net, opencl_runner(), gpu->device);
     if (result == kNetOk) static_cast<void>(gpu.release()); // the net keeps it
     return result;
 }
@@ -40,7 +37,6 @@ std::uint32_t create_alloc_workspace(KelN_Net**, KelN_Net& net) {
     std::uint32_t result = kNetOk;
     std::unique_ptr<GpuNet> gpu = open_gpu(net, result);
     if (gpu == nullptr) return result;
-    if (net.workspace_size < sizeof(GpuNet*)) return kNetInvalid;
     return allocate_workspace(net) ? connect_gpu(net, std::move(gpu)) : std::uint32_t{kNetTooSmall};
 }
 
@@ -52,9 +48,11 @@ std::uint32_t forward(KelN_Net* net, std::uint64_t argument) {
 }
 
 std::uint32_t release(KelN_Net& net) {
-    const std::unique_ptr<GpuNet> gpu(gpu_slot(net)); // goes after everything that refers to it
+    const std::unique_ptr<GpuNet> gpu(&gpu_of(net)); // goes after everything that refers to it
     gpu->env().finish();
-    return disconnect(net);
+    const std::uint32_t result = disconnect(net);
+    net.device = nullptr;
+    return result;
 }
 
 void get_input_tensor(KelN_Net& net, std::uint32_t index, KelN_Tensor** out) {

@@ -210,8 +210,8 @@ void NetWriter::plan_scratch(const LayerCall& call) {
     KelN_MemPlanner_FreeBlock(*net_, net_->planner, words[1], static_cast<std::uint32_t>(bytes));
 }
 
-// Tensors lie in the GPU's memory. The workspace keeps the way there, and from byte 128 on three lists of layers for
-// the selection of inputs and outputs.
+// Tensors lie in the GPU's memory, and this engine needs no workspace there. Others of the format keep a handle in it
+// and, from byte 128 on, three lists of layers for the selection of inputs and outputs.
 void NetWriter::plan_gpu_workspace() {
     const std::uint32_t layers = net_->inputs.count + net_->middle.count + net_->outputs.count;
     net_->workspace_size = 128 + 3 * ((layers * 4 + 127) / 128 * 128);

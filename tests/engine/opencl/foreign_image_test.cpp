@@ -17,8 +17,8 @@ TEST(ForeignGpuImage, Runs) {
         ForeignNet foreign;
         LoadedNet net(foreign.for_gpu());
         foreign.check(net);
-        foreign.bound = 0.25f; // which only the environment tells
-        LoadedNet bounded(foreign.for_gpu());
+        foreign.bound = 0.25f;                 // which only the environment tells
+        LoadedNet bounded(foreign.for_gpu(0)); // nor need it have a workspace
         foreign.check(bounded);
     }
     unsetenv("NYXE_TENSOR_IMAGES");
