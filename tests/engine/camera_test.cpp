@@ -313,6 +313,46 @@ TEST(Camera, OddLastRowsAndColumnsTakeTheChromaBesideThem) {
     }
 }
 
+// Runs a net on a buffer of this layout, whatever that of its input, and gives its output in the other one.
+std::vector<std::uint8_t> run_as(Op type, const TensorForm& input, const TensorForm& output, std::uint32_t from,
+                                 std::uint32_t to, const std::vector<std::uint8_t>& data) {
+    NetWriter writer;
+    const std::uint32_t in = writer.input(input), out = writer.tensor(output);
+    writer.layer(type, {&in, 1}, {&out, 1});
+    writer.output(out);
+    LoadedNet net(writer.finish());
+    EXPECT_EQ(net.create(), kNetOk);
+    std::vector<std::uint8_t> result(3 * 4 * 8);
+    qubo_set_input_layout(net.get(), 0, from);
+    qubo_set_output_layout(net.get(), 0, to);
+    qubo_set_input_data(net.get(), 0, data.data());
+    qubo_set_output_data(net.get(), 0, result.data());
+    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+    return result;
+}
+
+TEST(Camera, PairsOfChromaHaveAnOrder) {
+    std::vector<std::uint8_t> v_first(2 * 4 * 8), rgb(3 * 4 * 8);
+    for (std::size_t i = 0; i < v_first.size(); ++i)
+        v_first[i] = static_cast<std::uint8_t>(i < 32 ? 100 + i : i % 2 == 0 ? 60 + i : 190 - i);
+    for (std::size_t i = 0; i < rgb.size(); ++i) rgb[i] = static_cast<std::uint8_t>(i * 37);
+    const auto exchanged = [](std::vector<std::uint8_t> picture) {
+        for (std::size_t i = 32; i < 48; i += 2) std::swap(picture[i], picture[i + 1]);
+        return picture;
+    };
+    const TensorForm colours{.type = kU8}, nv21{{1, 2, 4, 8, 1}, kU8, kNv21}, nv12{{1, 2, 4, 8, 1}, kU8, kNv12};
+    const auto wanted = run_as(Op::NV21ToRGB, nv21, colours, kNv21, kPlanar, v_first);
+    EXPECT_NE(wanted, run_as(Op::NV21ToRGB, nv21, colours, kNv21, kPlanar, exchanged(v_first)));
+    for (const TensorForm& net : {nv21, nv12}) {
+        EXPECT_EQ(run_as(Op::NV21ToRGB, net, colours, kNv21, kPlanar, v_first), wanted);
+        EXPECT_EQ(run_as(Op::NV21ToRGB, net, colours, kNv12, kPlanar, exchanged(v_first)), wanted);
+    }
+    const TensorForm planes{{1, 3, 4, 8, 1}, kU8};
+    const auto back = run_as(Op::RGBToNV21, planes, {.type = kU8, .layout = kNv21}, kPlanar, kNv21, rgb);
+    EXPECT_EQ(run_as(Op::RGBToNV21, planes, {.type = kU8, .layout = kNv21}, kPlanar, kNv12, rgb), exchanged(back));
+    EXPECT_EQ(run_as(Op::RGBToNV21, planes, {.type = kU8, .layout = kNv12}, kPlanar, kNv12, rgb), exchanged(back));
+}
+
 TEST(Camera, PlainCrops) {
     const auto in = noise<float>({2, 3, 7, 9});
     // None begins before the picture; behind it, its last row and column go on.

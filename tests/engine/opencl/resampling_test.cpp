@@ -121,21 +121,27 @@ std::vector<Case> pictures() {
     camera.layout = kNv21;
     // Chroma rows are half as many as luma rows; what follows them has no meaning. The last of an odd number of rows
     // has the chroma of those above it.
-    for (const std::uint32_t height : {6u, 5u}) {
+    for (const std::uint32_t height : {6u, 5u, 4u}) {
+        const bool u_first = height == 4;
         const Floats picture({1, 2, height, 20}, byte);
-        Case colours{height == 6 ? "nv21_to_rgb" : "nv21_to_rgb_of_odd_height", OneLayer(Op::NV21ToRGB)};
+        Case colours{u_first       ? "nv12_to_rgb"
+                     : height == 6 ? "nv21_to_rgb"
+                                   : "nv21_to_rgb_of_odd_height",
+                     OneLayer(Op::NV21ToRGB)};
+        camera.layout = u_first ? kNv12 : kNv21;
         colours.layer.input(picture, camera);
         colours.expected = [=] {
             return made({1, 3, height, 20}, [&](Index i) {
                 const std::uint32_t pair = i.w / 2 * 2, row = std::min(i.h / 2, height / 2 - 1);
                 const float y = at(picture, {0, 0, i.h, i.w, 0});
-                const float v = at(picture, {0, 1, row, pair, 0}) - 128,
-                            u = at(picture, {0, 1, row, pair + 1, 0}) - 128;
+                const float v = at(picture, {0, 1, row, pair + u_first, 0}) - 128,
+                            u = at(picture, {0, 1, row, pair + !u_first, 0}) - 128;
                 return i.c == 0 ? y + 1.402f * v : i.c == 1 ? y - 0.34414f * u - 0.71414f * v : y + 1.772f * u;
             });
         };
         all.push_back(colours);
     }
+    camera.layout = kNv21;
     // What the caller's buffer has behind the chroma rows stays as it was.
     const Floats rgb({1, 3, 6, 20}, byte);
     Case back{"rgb_to_nv21", OneLayer(Op::RGBToNV21, {camera})};

@@ -154,6 +154,13 @@ std::vector<Case> normalisations() {
         one.layer.parameters<KelN_SoftmaxLayer>().axis = axis;
         all.push_back(one);
     }
+    // Scores whose exponentials no float holds.
+    for (const std::uint32_t axis : {1u, 2u, 3u}) {
+        Case large = plain("softmax_axis_" + std::to_string(axis) + "_of_large_scores", Op::Softmax,
+                           Floats({2, 6, 9, 21}, [](std::size_t i) { return 100 + i * 7 % 11; }));
+        large.layer.parameters<KelN_SoftmaxLayer>().axis = axis;
+        all.push_back(large);
+    }
     Case wide = plain("softmax_axis_w_reduce", Op::Softmax, Floats({1, 2, 3, 300}, noise));
     wide.layer.parameters<KelN_SoftmaxLayer>().axis = 3;
     all.push_back(wide);

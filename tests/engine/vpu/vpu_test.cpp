@@ -106,6 +106,17 @@ TEST_F(VpuTest, LeavesTheLayersToTheVpu) {
     EXPECT_EQ(result(offsetof(KelN_Net, inputs)), kNetInvalid) << "a parameter that would change the net itself";
 }
 
+TEST_F(VpuTest, TellsWhatWentWrongThere) {
+    VpuNet net(positive_parts());
+    ASSERT_EQ(net.result, kNetOk);
+    std::vector<std::vector<float>> out{std::vector<float>(2 * 60 * 50)};
+    net.run({1, 2, 60, 50, 1}, std::vector<float>(out[0].size()), out);
+    EXPECT_EQ(net.result, kNetTooSmall) << "the VPU's own code";
+    out[0].resize(wave().size());
+    net.run(kShape, wave(), out);
+    EXPECT_EQ(net.result, kNetOk);
+}
+
 TEST_F(VpuTest, AnswersAsOtherRunnersDo) {
     VpuNet net(positive_parts());
     ASSERT_EQ(net.result, kNetOk);
