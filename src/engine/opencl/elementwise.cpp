@@ -1,6 +1,7 @@
 #include "engine/layers/elementwise.h"
 
 #include "engine/core/catalogue.h"
+#include "engine/opencl/long_form.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine::gpu {
@@ -55,7 +56,7 @@ std::uint32_t run_clamp(const OperatorCall& call) {
 namespace {
 
 std::uint32_t scale(const OperatorCall& call, bool for_elements, std::uint32_t activation_code) {
-    const Activation activation = activation_of(activation_code);
+    const Activation activation = activation_of(call, activation_code);
     const bool has_bias = call.constants() > (activation.kind == kPReluActivation ? 2u : 1u); // slopes come last
     const std::uint64_t needed =
         for_elements ? std::uint64_t{planes(call.input())} * call.input().shape[kH] * call.input().shape[kW]
@@ -68,7 +69,9 @@ std::uint32_t scale(const OperatorCall& call, bool for_elements, std::uint32_t a
 } // namespace
 
 std::uint32_t run_scale(const OperatorCall& call) {
-    const bool for_elements = call.constants() > 0 && call.constant(0).layout == kPlanar;
+    constexpr std::uint32_t kForElements = 21; // word of the environment in the long form
+    const bool for_elements = has_long_form(call.net) ? (&call.environment<std::uint32_t>())[kForElements] == 1
+                                                      : call.constants() > 0 && call.constant(0).layout == kPlanar;
     return scale(call, for_elements, call.layer<KelN_ScaleLayer>().activation);
 }
 

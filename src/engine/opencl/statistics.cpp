@@ -50,7 +50,7 @@ std::uint32_t normalise(const OperatorCall& call, int each, float epsilon, bool 
     if (const std::uint32_t result = measure(call, each, epsilon, may_keep, found); result != kNetOk) return result;
     const Constant scales{scaled ? 0 : UINT32_MAX}, biases{!scaled ? UINT32_MAX : call.constants() > 1 ? 1 : 0};
     return launch(call, "instance_norm_step1", items(call, call.output()), 0, call.input(), call.output(), *found.means,
-                  *found.factors, scales, biases, slopes(call), each, activation_of(activation));
+                  *found.factors, scales, biases, slopes(call), each, activation_of(call, activation));
 }
 
 // Where the caller's record has a layer's means and factors: one of each for every channel of every batch item.
@@ -135,8 +135,8 @@ std::uint32_t run_normalize(const OperatorCall& call) {
 
 std::uint32_t run_instance_norm(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_InstanceNormLayer>();
-    return normalise(call, number(call.input().shape[kD]), layer.epsilon, layer.mode == KelN_InstanceNormLayer::kAffine,
-                     layer.activation, true);
+    const bool scaled = has_long_form(call.net) ? call.constants() > 0 : layer.mode == KelN_InstanceNormLayer::kAffine;
+    return normalise(call, number(call.input().shape[kD]), layer.epsilon, scaled, layer.activation, true);
 }
 
 std::uint32_t run_group_norm(const OperatorCall& call) {

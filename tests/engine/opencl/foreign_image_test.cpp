@@ -6,6 +6,8 @@
 #include "engine/core/check.h"
 #include "opencl_probe/opencl_probe.h"
 
+#include "long_image.h"
+
 namespace nyxe::engine::testing {
 namespace {
 
@@ -78,6 +80,42 @@ TEST(ForeignGpuImage, WeightsOfPointsStandByInput) {
     LoadedNet loaded(model);
     ASSERT_EQ(loaded.create(), kNetOk);
     EXPECT_EQ(qubo_net_run(loaded.get(), 0), kNetInvalid);
+}
+
+// Scales and normalisations, too, end as their environment says: a flag, then the bound. Slopes are the last constant.
+TEST(ForeignGpuImage, SaysInItsEnvironmentsHowScalesAndNormalisationsEnd) {
+    struct Layer {
+        KelN_OpType type;
+        std::uint32_t environment, flag;
+    };
+    for (const Layer& one : {Layer{KelN_OpType::Scale, 287, 76 / 4}, Layer{KelN_OpType::Scale, 701, 76 / 4},
+                             Layer{KelN_OpType::InstanceNorm, 280, 748 / 4}}) {
+        SCOPED_TRACE(one.environment);
+        NetWriter writer(kRunnerOpenCl);
+        const std::uint32_t from = writer.input({{1, 2, 1, 2, 1}}), to = writer.tensor();
+        const std::uint32_t layer = writer.layer(one.type, {&from, 1}, {&to, 1});
+        const float constants[3][2] = {{2, 4}, {1, -1}, {0.5f, 0.25f}}; // factors, biases, slopes
+        for (const auto& values : constants) writer.constant(layer, {{2, 1, 1, 1, 1}, kF32, 2}, values);
+        writer.output(to);
+        Model model = writer.finish();
+        const auto environment = [&] {
+            return &header(model).at<std::uint32_t>(header(model).at<KelN_Layer>(layer).environment);
+        };
+        environment()[0] = kIdBit | one.environment;
+        model = in_long_form(model);
+        environment()[one.flag] = 1;
+        reinterpret_cast<float&>(environment()[one.flag + 1]) = 2.5f;
+
+        LoadedNet net(model);
+        ASSERT_EQ(net.create(), kNetOk);
+        const float in[] = {-1, 1, -1, 1}; // as they are after a normalisation
+        float out[4];
+        qubo_set_input_data(net.get(), 0, in);
+        qubo_set_output_data(net.get(), 0, out);
+        ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+        constexpr float kExpected[] = {-0.5f, 2.5f, -1.25f, 2.5f};
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(out[i], kExpected[i], 1e-5);
+    }
 }
 
 } // namespace
