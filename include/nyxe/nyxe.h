@@ -32,7 +32,7 @@ enum {
     KEL_NYXE_ERR_NO_MEMORY = 4,
     KEL_NYXE_ERR_NOT_READY = 5,    /* no context, the engine is not started, or another call is at work */
     KEL_NYXE_ERR_CANCELLED = 6,    /* the progress callback asked to stop */
-    KEL_NYXE_MERGED_NOT_FUSED = 14 /* a good picture: the merged frame, without the darker exposures */
+    KEL_NYXE_MERGED_NOT_FUSED = 14 /* a good picture: much moved, most of it is the merged frame alone */
 };
 
 #define KEL_NYXE_MAX_FRAMES 20

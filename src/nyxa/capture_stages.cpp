@@ -204,15 +204,19 @@ void CaptureRun::sharpen() {
 int CaptureRun::fuse() {
     if (set_.tuning.one_exposure == 0 && set_.frames[0].ev < kDarkestUsable)
         return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
-    cv::Mat picture = as_mat(output_frame());
-    const auto fuse_exposures = set_.tuning.demosaic_mode != 0 ? demosaic_g_hdr : linearfusion_vantoplus;
-    const FusionResult result = fuse_exposures(*bracket_, darker_, merged(), set_.tuning, set_.fusion, picture);
-    if (result == FusionResult::kFailed) {
+    const bool lost = nearly_all_moved(*bracket_);
+    if (lost) {
         PRAX_qv::notice("nearly everything moved: the picture is a single frame");
         end_with_single_frame(Ending::kFallback, KEL_NYXE_OK);
-        return fall_back(KEL_NYXE_OK);
+        fall_back(KEL_NYXE_OK);
+        if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     }
+    cv::Mat picture = as_mat(output_frame());
+    const auto fuse_exposures = set_.tuning.demosaic_mode != 0 ? demosaic_g_hdr : linearfusion_vantoplus;
+    const FusionResult result =
+        fuse_exposures(*bracket_, darker_, lost ? reference() : merged(), set_.tuning, set_.fusion, picture);
     passed(15);
+    if (lost) return KEL_NYXE_OK;
     const bool fused = result == FusionResult::kFused;
     record_.ending = fused ? Ending::kFused : Ending::kMerged;
     return fused ? KEL_NYXE_OK : KEL_NYXE_MERGED_NOT_FUSED;

@@ -6,6 +6,8 @@
 
 #include "base/log.h"
 #include "base/mat.h"
+#include "base/parallel.h"
+#include "base/tone_tables.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/windows.h"
 #include "nyxa/fusion/colour_blend.h"
@@ -41,22 +43,67 @@ bool use_darkest(const AlignedBracket& bracket, const effect_param& tuning) {
     return !too_dark && bracket.exposures[0].homography;
 }
 
-FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuning) {
-    constexpr int kMostDifference = 16; // gray levels, after both were made equally bright
+// The share of the reference's clipped lights that a darker exposure contradicts, beside what has moved: it shows
+// darkness there, or lights where the reference has none.
+float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& darker) {
+    constexpr int kClipped = 250;
     const AlignedExposure& reference = bracket.reference();
-    const AlignedExposure& below = bracket.below_reference();
-    const int ghosts = cv::countNonZero(bracket.masks.ghosts);
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id]:%d", reference.avg_lum_gray);
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id - 1]:%d", below.avg_lum_gray);
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "ghost_area:%d", ghosts);
-    const auto area = static_cast<double>(bracket.masks.ghosts.total());
-    if (ghosts > 0.5 * area) return FusionResult::kFailed;
-    const bool differ = std::abs(reference.avg_lum - below.avg_lum) >= kMostDifference;
-    const double most_ghosts = tuning.demosaic_mode != 0 ? 0.25 : 0.2;
-    return ghosts > most_ghosts * area || differ ? FusionResult::kNotFused : FusionResult::kFused;
+    const float to_reference = std::exp2(reference.ev - darker.ev) / 4095;
+    int lights = 0, misplaced = 0;
+    for (int y = 0; y < reference.brightest.rows; ++y) {
+        const auto* bright = reference.brightest.ptr<std::uint8_t>(y);
+        const auto* dark = darker.brightest.ptr<std::uint8_t>(y);
+        const auto* moved = bracket.masks.ghosts.ptr<std::uint8_t>(y);
+        for (int x = 0; x < reference.brightest.cols; ++x) {
+            if (moved[x] != 0) continue;
+            const bool lit = bright[x] >= kClipped;
+            const float light = to_reference * static_cast<float>(dro_degamma_lut()[std::size_t{4} * dark[x] + 3]);
+            lights += lit;
+            misplaced += lit ? light < 0.5f : light > 2;
+        }
+    }
+    return static_cast<float>(misplaced) / static_cast<float>(std::max(lights, 1));
+}
+
+float ghost_share(const AlignedBracket& bracket) {
+    const cv::Mat& ghosts = bracket.masks.ghosts;
+    return ghosts.empty() ? 0 : static_cast<float>(cv::countNonZero(ghosts)) / static_cast<float>(ghosts.total());
+}
+
+// Whether the exposures are equally bright after they were made so.
+bool exposures_match(const AlignedBracket& bracket) {
+    constexpr int kMostDifference = 16; // gray levels
+    return std::abs(bracket.reference().avg_lum - bracket.below_reference().avg_lum) < kMostDifference;
+}
+
+FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuning) {
+    const float ghosts = ghost_share(bracket);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id]:%d", bracket.reference().avg_lum_gray);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id - 1]:%d", bracket.below_reference().avg_lum_gray);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "ghost_area:%d", cv::countNonZero(bracket.masks.ghosts));
+    const float most_ghosts = tuning.demosaic_mode != 0 ? 0.25f : 0.2f;
+    return ghosts > most_ghosts || !exposures_match(bracket) ? FusionResult::kNotFused : FusionResult::kFused;
+}
+
+// Where much moves, the search for the camera's own motion may have followed that instead.
+bool darker_in_place(const AlignedBracket& bracket) {
+    constexpr float kMostMisplaced = 0.1f;
+    const AlignedExposure& darker = bracket.below_reference();
+    return exposures_match(bracket) && darker.homography && misplaced_lights(bracket, darker) < kMostMisplaced;
+}
+
+// The merged frame alone, on the scale of the fused one.
+void scale_alone(const cv::Mat& samples, float gain, cv::Mat& fused) {
+    parallel_rows(samples.rows, samples.cols, [&](int y) {
+        const auto* in = samples.ptr<std::uint16_t>(y);
+        auto* out = fused.ptr<std::int32_t>(y);
+        for (int x = 0; x < samples.cols; ++x) out[x] = static_cast<std::int32_t>(static_cast<float>(in[x]) * gain);
+    });
 }
 
 } // namespace
+
+bool nearly_all_moved(const AlignedBracket& bracket) { return ghost_share(bracket) > 0.5f; }
 
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning, bool noisy) {
@@ -88,11 +135,7 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
                                     cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     const cv::Mat samples = as_mat(merged);
-    if (const FusionResult result = judge_scene(bracket, tuning); result != FusionResult::kFused) {
-        samples.copyTo(output);
-        return result;
-    }
-
+    const FusionResult result = judge_scene(bracket, tuning);
     const AlignedExposure& reference = bracket.reference();
     const AlignedExposure& darkest = bracket.exposures[darker.darkest];
     const float range = reference.ev - darkest.ev;
@@ -110,11 +153,16 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     const ToneChoice tone = choose_tone({reference.gray, merged.totalGain, merged.adrc_gain, merged.luxIndex,
                                          bracket.people.any, face.luminance, face.gain},
                                         tuning);
-    Single_Raw_HDR(
-        fused, output, merged.bayer, bracket.people.mask,
-        {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight, tone.face_gamma},
-        merged.depth);
-    return FusionResult::kFused;
+    ToneMap map = Single_Raw_HDR(
+        fused, merged.bayer, bracket.people.mask,
+        {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight, tone.face_gamma});
+    if (result == FusionResult::kNotFused && !darker_in_place(bracket)) {
+        scale_alone(samples, to_18_bits, fused);
+        // Nothing gets darker than in the frame itself, or what is clipped would be gray.
+        map.least_gain = std::exp2(static_cast<float>(kFusedBits - merged.depth)) / to_18_bits;
+    }
+    apply_tone_map(fused, merged.bayer, map, output, merged.depth);
+    return result;
 }
 
 } // namespace nyxe

@@ -26,12 +26,17 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
 
 enum class FusionResult {
     kFused,
-    kNotFused, // too much has moved or changed: the output is the merged reference
-    kFailed    // so much that even the merged reference is in doubt
+    // Much has moved or changed: the picture is the merged reference. The darker exposures still show in the lights
+    // that stood still, if there is no doubt that they are in place.
+    kNotFused
 };
 
-// Fuses the merged reference with them and tone-maps the result into `output`, a 16-bit matrix of its size. `fused` is
-// memory to work in: a 32-bit matrix of that size, which is made when it isn't there.
+// So much has moved that even the merged reference is in doubt. A single frame should take its place.
+bool nearly_all_moved(const AlignedBracket& bracket);
+
+// Fuses the merged reference with them and tone-maps the result into `output`, a 16-bit matrix of its size. However
+// much has moved, the picture is equally bright. `fused` is memory to work in: a 32-bit matrix of that size, which is
+// made when it isn't there.
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
                                     const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& fused,
                                     cv::Mat& output);

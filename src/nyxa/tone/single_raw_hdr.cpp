@@ -35,7 +35,8 @@ cv::Mat small_luminance(const cv::Mat& frame, int bayer) {
         std::vector<float> sum(static_cast<std::size_t>(small.cols));
         for (int row = cells * y; row < cells * (y + 1); ++row) {
             const CellRow line(frame, row, bayer);
-            for (int x = 0; x < small.cols * cells; ++x) sum[static_cast<std::size_t>(x / cells)] += line[x].luminance();
+            for (int x = 0; x < small.cols * cells; ++x)
+                sum[static_cast<std::size_t>(x / cells)] += line[x].luminance();
         }
         for (int x = 0; x < small.cols; ++x)
             small.at<float>(y, x) = sum[static_cast<std::size_t>(x)] / static_cast<float>(cells * cells);
@@ -70,9 +71,8 @@ void lift_faces(cv::Mat& picture, const cv::Mat& portrait_mask, float face_gamma
 
 } // namespace
 
-void Single_Raw_HDR(const cv::Mat& source, cv::Mat& output, int bayer, const cv::Mat& portrait_mask,
-                    const ToneSettings& settings, int output_bits) {
-    QV_ASSERT(source.type() == CV_32SC1 && output.size() == source.size() && output.elemSize() == 2);
+ToneMap Single_Raw_HDR(const cv::Mat& source, int bayer, const cv::Mat& portrait_mask, const ToneSettings& settings) {
+    QV_ASSERT(source.type() == CV_32SC1);
     constexpr std::size_t kLargeFrame = 100000000;
     constexpr float kMostGain = 148;
     constexpr float kLeastRange = -1; // in a darker picture the tone curve would find no mid-tones to bend
@@ -92,7 +92,7 @@ void Single_Raw_HDR(const cv::Mat& source, cv::Mat& output, int bayer, const cv:
         lift_faces(picture, portrait_mask, settings.face_gamma);
 
     const float most_gain = std::clamp(std::exp2(range + 0.5f), 1.0f, kMostGain);
-    apply_tone_map(source, bayer, fit_tone_map(luminance, picture, most_gain), output, output_bits);
+    return fit_tone_map(luminance, picture, most_gain);
 }
 
 } // namespace nyxe

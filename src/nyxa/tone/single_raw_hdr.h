@@ -1,9 +1,11 @@
-// Tone-maps one linear frame of wide range, so that lamps keep their shape and shadows open up, into an ordinary RAW
-// frame. The look is worked out at half size, on several exposures made from the frame; the full frame is then
-// multiplied by a smooth gain, the same for all colours of a place.
+// How a linear frame of wide range becomes an ordinary RAW frame in which lamps keep their shape and shadows open up.
+// The look is worked out on a small copy, on several exposures made from it; any frame of the scene is then multiplied
+// by a smooth gain, the same for all colours of a place (tone_map.h).
 #pragma once
 
 #include <opencv2/core.hpp>
+
+#include "nyxa/tone/tone_map.h"
 
 namespace nyxe {
 
@@ -15,9 +17,7 @@ struct ToneSettings {
     float face_gamma = 1;      // lifts the mid-tones of faces; 1 for none
 };
 
-// `source` is CV_32SC1 on an 18-bit scale, `output` a 16-bit matrix of its size. The portrait mask is 8-bit, of any
-// size, or empty.
-void Single_Raw_HDR(const cv::Mat& source, cv::Mat& output, int bayer, const cv::Mat& portrait_mask,
-                    const ToneSettings& settings, int output_bits);
+// `source` is CV_32SC1 on an 18-bit scale. The portrait mask is 8-bit, of any size, or empty.
+ToneMap Single_Raw_HDR(const cv::Mat& source, int bayer, const cv::Mat& portrait_mask, const ToneSettings& settings);
 
 } // namespace nyxe

@@ -43,8 +43,9 @@ public:
     };
 
     CellGains(const cv::Mat& frame, int bayer, const ToneMap& map, float scale)
-        : frame_(frame), bayer_(bayer), positions_(bayer_positions(bayer)), most_gain_(map.most_gain), scale_(scale),
-          slopes_(map.slope, frame.cols / 2, frame.rows / 2), offsets_(map.offset, frame.cols / 2, frame.rows / 2) {}
+        : frame_(frame), bayer_(bayer), positions_(bayer_positions(bayer)), most_gain_(map.most_gain),
+          least_gain_(map.least_gain), scale_(scale), slopes_(map.slope, frame.cols / 2, frame.rows / 2),
+          offsets_(map.offset, frame.cols / 2, frame.rows / 2) {}
 
     void read(int y, std::vector<float>& scratch, Row& row) const {
         const auto width = static_cast<std::size_t>(frame_.cols / 2);
@@ -107,7 +108,7 @@ private:
     float gain(float luminance, float slope, float offset) const {
         luminance = std::max(luminance, kBlack);
         const float wanted = luminance * stops_to_gain(slope * fast_log2(luminance) + offset);
-        return std::max(bend_to_white(wanted, stops_to_gain(offset)) / luminance, 1.0f) * scale_;
+        return std::max(bend_to_white(wanted, stops_to_gain(offset)) / luminance, least_gain_) * scale_;
     }
 
     float stops_to_gain(float stops) const { return std::min(fast_exp2(std::clamp(stops, 0.0f, 16.0f)), most_gain_); }
@@ -116,6 +117,7 @@ private:
     int bayer_;
     std::array<int, 4> positions_;
     float most_gain_;
+    float least_gain_;
     float scale_;
     EnlargedPlane<float> slopes_;
     EnlargedPlane<float> offsets_;

@@ -11,6 +11,7 @@ struct ToneMap {
     cv::Mat slope;  // CV_32FC1, of any size
     cv::Mat offset; // the gain in stops at white
     float most_gain;
+    float least_gain = 1;
 };
 
 // `luminance` (CV_32FC1, 1 = white) is the frame's own and `picture` (CV_16SC1, 10-bit encoded) what should become of

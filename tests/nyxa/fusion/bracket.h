@@ -81,7 +81,7 @@ public:
     const effect_param& tuning() const { return tuning_; }
 
     static constexpr int kBits = 14;
-    FusionResult result = FusionResult::kFailed;
+    FusionResult result = FusionResult::kNotFused;
 
 private:
     sim::SimulatedCapture capture_;

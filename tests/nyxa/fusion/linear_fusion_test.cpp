@@ -48,6 +48,12 @@ cv::Mat brightness_map(const cv::Mat& picture) {
     return map / std::log(2.0);
 }
 
+cv::Mat tone_mapped(const cv::Mat& frame, const ToneSettings& settings) {
+    cv::Mat picture(frame.size(), CV_16UC1);
+    apply_tone_map(frame, ZBP_RGGB, Single_Raw_HDR(frame, ZBP_RGGB, {}, settings), picture, 14);
+    return picture;
+}
+
 } // namespace
 
 // Every area gets brighter with the scene, and none by more than a quarter of a stop for a tenth.
@@ -174,27 +180,54 @@ TEST(LinearFusion, LeavesOutAnUnalignedDarkestExposure) {
     EXPECT_GT(colour_of(picture, {210, 160, 40, 40})[1], 0.85 * 16383);
 }
 
-TEST(LinearFusion, GivesTheReferenceWhenTooMuchMoved) {
+// Whatever share of the scene counts as moved, and whether the darker exposures are of use: the shadows are as bright.
+TEST(LinearFusion, HowMuchMovesDoesNotChangeTheBrightness) {
     struct Case {
         double ghosts;
-        int brighter;
+        int brighter; // the reference, than it should be
+        bool misplaced;
         FusionResult result;
+        bool nearly_all_moved;
     };
-    for (const Case& expected : {Case{0.2, 15, FusionResult::kFused}, Case{0.21, 0, FusionResult::kNotFused},
-                                 Case{0.5, 0, FusionResult::kNotFused}, Case{0.51, 0, FusionResult::kFailed},
-                                 Case{0, 16, FusionResult::kNotFused}}) {
-        Bracket bracket(sim::street_scene(400, 400), steady_bracket({{-2}, {}}));
+    cv::Mat still;
+    for (const Case& expected :
+         {Case{0, 0, false, FusionResult::kFused, false}, Case{0.2, 15, false, FusionResult::kFused, false},
+          Case{0.21, 0, false, FusionResult::kNotFused, false}, Case{0.21, 0, true, FusionResult::kNotFused, false},
+          Case{0.5, 0, false, FusionResult::kNotFused, false}, Case{0.51, 0, false, FusionResult::kNotFused, true},
+          Case{0, 16, false, FusionResult::kNotFused, false}}) {
+        sim::Scene scene = sim::street_scene(400, 400);
+        scene.movers.clear();
+        Bracket bracket(scene, steady_bracket({{-2}, {}}));
         test::Exposures aligned = bracket.align();
         cv::Mat& ghosts = aligned.bracket.masks.ghosts;
         ghosts.setTo(0);
         ghosts.rowRange(0, static_cast<int>(std::lround(expected.ghosts * 100))).setTo(255);
-        aligned.bracket.exposures[0].avg_lum = aligned.bracket.exposures[1].avg_lum + expected.brighter;
-        const cv::Mat picture = bracket.fuse(aligned, bracket.reference());
+        AlignedExposure& darker = aligned.bracket.exposures[0];
+        darker.avg_lum = aligned.bracket.exposures[1].avg_lum + expected.brighter;
+        if (expected.misplaced) darker.homography.reset();
+        const cv::Mat map = brightness_map(bracket.fuse(aligned, bracket.reference()));
         EXPECT_EQ(bracket.result, expected.result) << expected.ghosts;
-        if (expected.result != FusionResult::kFused) {
-            EXPECT_EQ(cv::norm(picture, as_mat(bracket.reference()), cv::NORM_INF), 0);
-        }
+        EXPECT_EQ(nearly_all_moved(aligned.bracket), expected.nearly_all_moved) << expected.ghosts;
+        if (still.empty()) still = map;
+        const cv::Mat shadows = still < -2.5;
+        ASSERT_GT(cv::countNonZero(shadows), 300);
+        EXPECT_NEAR(cv::mean(map, shadows)[0], cv::mean(still, shadows)[0], 0.05) << expected.ghosts;
     }
+}
+
+// A darker exposure that is out of place must not lend its lights: what is clipped without it is white.
+TEST(LinearFusion, ClippedLightsAreWhiteWithoutTheDarkerExposures) {
+    sim::Scene scene = empty_scene(512, 384);
+    light_up(scene, {0, 0, 512, 384}, {0.03f, 0.03f, 0.03f});
+    light_up(scene, {200, 150, 60, 60}, {2, 2, 2});
+    Bracket bracket(scene, steady_bracket());
+    test::Exposures aligned = bracket.align();
+    aligned.bracket.masks.ghosts.rowRange(0, 30).setTo(255);
+    cv::Mat& lights = aligned.bracket.exposures[1].brightest;
+    cv::flip(lights, lights, 1);
+    const cv::Mat picture = bracket.fuse(aligned, bracket.reference());
+    EXPECT_EQ(bracket.result, FusionResult::kNotFused);
+    for (const double colour : colour_of(picture, {210, 160, 40, 40})) EXPECT_GT(colour, 0.98 * 16383);
 }
 
 // At very high gain there is nothing to lift but noise; the picture must not turn black for it.
@@ -217,11 +250,7 @@ TEST(LinearFusion, AVeryDarkSceneIsAsBrightAsTheReference) {
 // A caller may ask for a picture far darker than the scene. There is a limit, and all beyond it looks the same.
 TEST(SingleRawHdr, IsNeverBlack) {
     const cv::Mat frame(384, 512, CV_32SC1, cv::Scalar(1 << 16)); // a quarter of white
-    const auto mean_at = [&](float range) {
-        cv::Mat picture(frame.size(), CV_16UC1);
-        Single_Raw_HDR(frame, picture, ZBP_RGGB, {}, {.range = range}, 14);
-        return cv::mean(picture)[0];
-    };
+    const auto mean_at = [&](float range) { return cv::mean(tone_mapped(frame, {.range = range}))[0]; };
     const double darkest = mean_at(-1);
     EXPECT_GT(darkest, 1024);
     EXPECT_EQ(mean_at(-2), darkest);
@@ -235,9 +264,7 @@ TEST(SingleRawHdr, TreatsAllSidesAlike) {
             cv::Mat frame(768, 1024, CV_32SC1, cv::Scalar(0.004 * (1 << 18)));
             frame(screen).setTo(light * (1 << 18));
             const auto toned = [](const cv::Mat& source) {
-                cv::Mat picture(source.size(), CV_16UC1);
-                Single_Raw_HDR(source, picture, ZBP_RGGB, {}, {.range = 5, .strength = 10, .contrast = 10}, 14);
-                return brightness_map(picture);
+                return brightness_map(tone_mapped(source, {.range = 5, .strength = 10, .contrast = 10}));
             };
             cv::Mat turned, back;
             cv::flip(frame, turned, -1);
