@@ -69,7 +69,8 @@ TEST_F(Quality, IsTheSameForEveryFormat) {
         settings.bayer = bayer;
         settings.depth = 10 + 2 * (bayer % 3);
         settings.padding = 6 * bayer;
-        settings.black_levels.fill(60 + 20 * static_cast<float>(bayer));
+        const float black = 60 + 20 * static_cast<float>(bayer);
+        settings.black_levels = {black, black + 1, black + 3, black - 2};
         shoot(scene, settings);
         const sim::PictureScore found = score();
         EXPECT_NEAR(found.gain, usual.gain, 0.5) << "order " << bayer;
