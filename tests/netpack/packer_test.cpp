@@ -145,6 +145,31 @@ TEST(Packer, ConvolvesWithWeightsThatTheNetComputes) {
         EXPECT_EQ(model.run({1, -2, 3, -4, 5, -6, 7, -8}, false, runner), (Numbers{-16, 30, -132, 26}));
 }
 
+// Gates that weigh whole channels, as small nets for phones have them.
+TEST(Packer, GatesChannelsOnTheGpuAsOnTheProcessor) {
+    const auto weights = [](const Dims& dims) {
+        Array array{dims, 1, Numbers(static_cast<std::size_t>(count(dims)))};
+        for (std::size_t i = 0; i < array.values.size(); ++i)
+            array.values[i] = static_cast<double>(i * 37 % 23) / 23 - 0.4;
+        return array;
+    };
+    Model model({1, 3, 9, 13}, {1, 8, 5, 7});
+    model.constant("widen", weights({8, 3, 1, 1})).node("Conv", {"x", "widen"}, "wide");
+    model.node("HardSigmoid", {"wide"}, "s").node("Mul", {"wide", "s"}, "swish");
+    model.constant("each", weights({8, 1, 3, 3}));
+    model.node("Conv", {"swish", "each"}, "deep", {{"group", {8}}, {"strides", {2, 2}}, {"pads", {1, 1, 1, 1}}});
+    model.node("GlobalAveragePool", {"deep"}, "mean").constant("squeeze", weights({4, 8, 1, 1}));
+    model.node("Conv", {"mean", "squeeze"}, "few").node("Relu", {"few"}, "r").constant("excite", weights({8, 4, 1, 1}));
+    model.node("Conv", {"r", "excite"}, "many")
+        .node("HardSigmoid", {"many"}, "gate")
+        .node("Mul", {"deep", "gate"}, "y");
+    Numbers input = weights({1, 3, 9, 13}).values;
+    const Numbers processor = model.run(input), gpu = model.run(input, false, engine::kRunnerOpenCl);
+    ASSERT_EQ(gpu.size(), processor.size());
+    for (std::size_t i = 0; i < gpu.size(); ++i) EXPECT_NEAR(gpu[i], processor[i], 1e-5);
+    EXPECT_GT(*std::max_element(gpu.begin(), gpu.end()), 0.1);
+}
+
 TEST(Packer, WantsToKnowOpenSizes) {
     Model model({1, 2, -1, -1}, {1, 2, -1, -1});
     model.node("Relu", {"x"}, "y");
