@@ -1,6 +1,7 @@
 #include "vanto/raw_sharpen.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <cstring>
 
@@ -86,54 +87,65 @@ void choose_strengths(ConstPlane brightness, const SharpenTables& tables, Plane 
     });
 }
 
-// One value for each column of a row and two more at both ends, where the row is mirrored.
-class Columns {
+// A row with two more samples at both ends, where it is mirrored.
+class MirroredRow {
 public:
-    explicit Columns(int width) : width_(width), values_(static_cast<std::size_t>(width) + 4) {
+    explicit MirroredRow(int width) : width_(width), values_(static_cast<std::size_t>(width) + 4) {
         if (!values_) throw std::bad_alloc();
     }
-    int* data() { return values_.data() + 2; }
-    void mirror() {
+    void load(const std::uint16_t* row) {
+        int* values = values_.data() + 2;
+        std::copy(row, row + width_, values);
         for (int i = 1; i <= 2; ++i) {
-            data()[-i] = data()[2 - i];
-            data()[width_ - 1 + i] = data()[width_ - 3 + i];
+            values[-i] = values[2 - i];
+            values[width_ - 1 + i] = values[width_ - 3 + i];
         }
     }
+    const int* data() const { return values_.data() + 2; }
 
 private:
     int width_;
     Buffer<int> values_;
 };
 
-// Adds to each sample its difference from the 3 x 3 samples of its colour around it. It stays within their range, or
-// bright things would get a black rim.
+// A sample with the 3 x 3 samples of its colour around it. Sharpening moves it away from their mean, but not freely:
+// beside a lamp it would turn black. It stays within their range, unless it stands out between two that lie opposite
+// each other, as hairs, threads and the gaps between leaves do. There it may go on by as much as it stands out.
+int sharpen(int here, const std::array<int, 8>& around, int most, int strength) {
+    constexpr int kMostBeyond = 8; // an eighth of the range's end: more would show as black gaps between lights
+    int sum = here, low = here, high = here, gap = 0, ridge = 0;
+    for (std::size_t i = 0; i < 4; ++i) {
+        const int darker = std::min(around[i], around[7 - i]);
+        const int brighter = std::max(around[i], around[7 - i]);
+        sum += darker + brighter;
+        low = std::min(low, darker);
+        high = std::max(high, brighter);
+        gap = std::max(gap, darker - here);
+        ridge = std::max(ridge, here - brighter);
+    }
+    const int change = std::clamp((9 * here - sum) / 9, -most, most) * strength / 128;
+    const int least = low - std::min(gap, low / kMostBeyond);
+    const int largest = high + std::min(ridge, high / kMostBeyond);
+    return std::min(std::max(here + change, least), largest);
+}
+
 void apply(ConstPlane frame, ConstPlane strengths, int depth, Plane result) {
     const int width = frame.width();
     const int most = kLargestChange * (1 << depth) / kSharpenLevels;
+    const int white = (1 << depth) - 1;
     parallel_ranges(frame.height(), 32, [&](int begin, int end) {
-        Columns sum_columns(width), low_columns(width), high_columns(width);
-        int* sums = sum_columns.data();
-        int* lows = low_columns.data();
-        int* highs = high_columns.data();
+        MirroredRow above(width), row(width), below(width);
         for (int y = begin; y < end; ++y) {
-            const std::uint16_t* above = frame.row(y >= 2 ? y - 2 : y);
-            const std::uint16_t* here = frame.row(y);
-            const std::uint16_t* below = frame.row(y + 2 < frame.height() ? y + 2 : y);
-            for (int x = 0; x < width; ++x) {
-                const int a = above[x], b = here[x], c = below[x];
-                sums[x] = a + b + c;
-                lows[x] = std::min(std::min(a, b), c);
-                highs[x] = std::max(std::max(a, b), c);
-            }
-            for (Columns* columns : {&sum_columns, &low_columns, &high_columns}) columns->mirror();
+            above.load(frame.row(y >= 2 ? y - 2 : y));
+            row.load(frame.row(y));
+            below.load(frame.row(y + 2 < frame.height() ? y + 2 : y));
+            const int *a = above.data(), *b = row.data(), *c = below.data();
             const std::uint16_t* strength = strengths.row(y / 2);
             std::uint16_t* out = result.row(y);
             for (int x = 0; x < width; ++x) {
-                const int difference = (9 * here[x] - (sums[x - 2] + sums[x] + sums[x + 2])) / 9;
-                const int change = std::clamp(difference, -most, most) * strength[x / 2] / 128;
-                const int low = std::min(std::min(lows[x - 2], lows[x]), lows[x + 2]);
-                const int high = std::max(std::max(highs[x - 2], highs[x]), highs[x + 2]);
-                out[x] = static_cast<std::uint16_t>(std::min(std::max(here[x] + change, low), high));
+                const std::array<int, 8> around = {a[x - 2], a[x],     a[x + 2], b[x - 2],
+                                                   b[x + 2], c[x - 2], c[x],     c[x + 2]};
+                out[x] = static_cast<std::uint16_t>(std::min(sharpen(b[x], around, most, strength[x / 2]), white));
             }
         }
     });

@@ -82,6 +82,20 @@ TEST(RawSharpen, DrawsNoRimAroundALamp) {
     for (int x = 290; x < 330; ++x) EXPECT_GE(result.view().at(x, 300), source.view().at(x - 2, 300)) << x;
 }
 
+// What the lens and the merge took from hairs and threads comes back, though nothing near them is darker or brighter.
+TEST(RawSharpen, LetsThreadsStandOutMore) {
+    for (const int thread : {1700, 2300}) {
+        Frame source;
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x)
+                source.view().at(x, y) = static_cast<std::uint16_t>(x / 2 % 5 == 0 ? thread : 2000);
+        Frame result;
+        ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 14, 60), KEL_NYXE_OK);
+        const int contrast = result.view().at(400, 300) - result.view().at(404, 300);
+        EXPECT_GT(contrast / (thread - 2000.0), 1.2) << thread;
+    }
+}
+
 TEST(RawSharpen, EveryDepthSeesTheSamePicture) {
     Frame fine = noisy_edge(4);
     Frame fine_result;
