@@ -10,7 +10,7 @@
 #include "kinetta/thread_pool.h"
 #include "quietnet/engine_tiles.h"
 #include "quietnet/gpu_frame.h"
-#include "quietnet/tiles.h"
+#include "quietnet/tile_plan.h"
 
 namespace nyxe {
 
@@ -32,8 +32,7 @@ struct QuietnetContext {
     // From Prepare to Release.
     int width = 0; // of the frame, in samples
     int height = 0;
-    quietnet::TileAxis rows;
-    quietnet::TileAxis columns;
+    quietnet::TilePlan plan;
     Buffer<std::uint16_t> tensors; // an input and an output for each job
     Buffer<std::uint16_t> result;  // the denoised frame, until all of it is there
     Buffer<std::int16_t> noise;

@@ -32,17 +32,16 @@ int EngineTiles::create(const EngineModel& network) {
     return static_cast<int>(net_.create(network.model, network.weights));
 }
 
-int EngineTiles::run(const TileAxis::Span& rows, const TileAxis::Span& columns, const std::uint16_t* input,
+int EngineTiles::run(const TileAxis::Window& rows, const TileAxis::Window& columns, const std::uint16_t* input,
                      std::uint16_t* output) {
     if (!planes_) planes_ = Buffer<float>(2 * kTilePlanes);
     if (!planes_) return KEL_NYXE_ERR_NO_MEMORY;
     float *in = planes_.data(), *out = in + kTilePlanes;
-    const TileAxis::Window high = rows.needed(), wide = columns.needed();
-    for_samples(high, wide, [&](std::size_t sample, std::size_t at) { in[at] = input[sample] * (1 / kOne); });
+    for_samples(rows, columns, [&](std::size_t sample, std::size_t at) { in[at] = input[sample] * (1 / kOne); });
 
     constexpr std::uint32_t kTight[] = {1, 1, 1, 1};
-    const std::uint32_t shape[] = {1, kPlanes, static_cast<std::uint32_t>(high.length()),
-                                   static_cast<std::uint32_t>(wide.length()), 1};
+    const std::uint32_t shape[] = {1, kPlanes, static_cast<std::uint32_t>(rows.length()),
+                                   static_cast<std::uint32_t>(columns.length()), 1};
     qubo_set_input_shape5d(net(), 0, shape);
     qubo_set_input_layout(net(), 0, kPlanar);
     qubo_set_input_shape4d(net(), 0, kTight);
@@ -56,7 +55,7 @@ int EngineTiles::run(const TileAxis::Span& rows, const TileAxis::Span& columns, 
     const std::uint32_t result = qubo_net_run(net(), 0);
     if (result != kNetOk) return static_cast<int>(result);
 
-    for_samples(high, wide, [&](std::size_t sample, std::size_t at) {
+    for_samples(rows, columns, [&](std::size_t sample, std::size_t at) {
         output[sample] = static_cast<std::uint16_t>(std::clamp(out[at], 0.0f, 1.0f) * kOne + 0.5f);
     });
     return KEL_NYXE_OK;

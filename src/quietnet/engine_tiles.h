@@ -19,8 +19,8 @@ public:
     explicit operator bool() const { return static_cast<bool>(net_); }
     KelN_Net* net() const { return net_.get(); }
 
-    // Both tiles are interleaved, kTileSide cells each way. Only what is to be written comes out.
-    int run(const TileAxis::Span& rows, const TileAxis::Span& columns, const std::uint16_t* input,
+    // Both tiles are interleaved, kTileSide cells each way. The network sees the window alone.
+    int run(const TileAxis::Window& rows, const TileAxis::Window& columns, const std::uint16_t* input,
             std::uint16_t* output);
 
 private:

@@ -85,8 +85,7 @@ bool GpuFrame::give(Shift shift, std::uint16_t* samples) const {
     return true;
 }
 
-int GpuFrame::run(const TileAxis& rows, const TileAxis& columns, const QuietnetParam& param, std::uint16_t* samples,
-                  const Progress& progress) {
+int GpuFrame::run(const TilePlan& plan, const QuietnetParam& param, std::uint16_t* samples, const Progress& progress) {
     const TransferTables tables(param);
     if (!tables) return KEL_NYXE_ERR_NO_MEMORY;
     ocl::OclEnv& env = gpu_.env();
@@ -94,30 +93,28 @@ int GpuFrame::run(const TileAxis& rows, const TileAxis& columns, const QuietnetP
     if (!take(samples)) return kGpuFailed;
     const Shift shift = first_red(param.iBayerPhase);
     const Curves curves(env, tables);
-    for (int row = 0; row < rows.count(); ++row)
-        for (int column = 0; column < columns.count(); ++column) {
+    for (int row = 0; row < plan.rows(); ++row)
+        for (int column = 0; column < plan.columns(); ++column) {
             env.finish(); // the caller is asked as the work goes on, not as it is planned
             if (env.failed()) return kGpuFailed;
             if (progress.cancelled()) return KEL_NYXE_ERR_CANCELLED;
-            const int result = run_tile(rows.span(row), columns.span(column), shift, curves);
+            const int result = run_tile(plan.alone(row, column), shift, curves);
             if (result != 0) return result;
         }
     env.finish(); // what fails until here leaves the frame alone
-    const bool has_tiles = rows.count() > 0 && columns.count() > 0;
-    return !has_tiles || give(shift, samples) ? static_cast<int>(KEL_NYXE_OK) : kGpuFailed;
+    return plan.count() == 0 || give(shift, samples) ? static_cast<int>(KEL_NYXE_OK) : kGpuFailed;
 }
 
-int GpuFrame::run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns, Shift shift, const Curves& curves) {
+int GpuFrame::run_tile(const Piece& piece, Shift shift, const Curves& curves) {
     ocl::OclEnv& env = gpu_.env();
-    const TileAxis::Window high = rows.needed(), wide = columns.needed();
-    const std::uint32_t shape[] = {1, 4, static_cast<std::uint32_t>(high.length()),
-                                   static_cast<std::uint32_t>(wide.length()), 1};
+    const Piece::Side &high = piece.rows, &wide = piece.columns;
+    const std::uint32_t shape[] = {1, 4, static_cast<std::uint32_t>(high.length),
+                                   static_cast<std::uint32_t>(wide.length), 1};
     qubo_set_input_shape5d(&net_, 0, shape);
     if (const std::uint32_t result = KelN_Net_ReshapeIfDirty(net_); result != kNetOk) return static_cast<int>(result);
 
-    const gpu::FrameTile tile = {frame_.cols,           frame_.rows, shift.x, shift.y, columns.seen + wide.begin,
-                                 rows.seen + high.begin};
-    const ocl::WorkSize items = {(wide.length() + gpu_.lanes() - 1) / gpu_.lanes(), high.length(), 4};
+    const gpu::FrameTile tile = {frame_.cols, frame_.rows, shift.x, shift.y, wide.first, high.first};
+    const ocl::WorkSize items = {(wide.length + gpu_.lanes() - 1) / gpu_.lanes(), high.length, 4};
     const auto memory = [&](const KelN_Tensor& tensor) { return gpu_.seen(memory_of(tensor).memory); };
     const KelN_Tensor &input = input_of(net_), &output = output_of(net_);
     env.launch("kernel_enter_frame" + suffix_, "enter_frame", items, ocl::kAnyLocalSize, frame_, frame_.pitch, tile,
@@ -125,8 +122,9 @@ int GpuFrame::run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns
     if (env.failed()) return kGpuFailed;
     if (const std::uint32_t result = qubo_net_run(&net_, 0); result != kNetOk) return static_cast<int>(result);
     env.launch("kernel_leave_frame" + suffix_, "leave_frame", items, ocl::kAnyLocalSize, memory(output),
-               shape_of(output), tile, cells(rows), cells(columns), noise_, high.begin * noise_.pitch + wide.begin,
-               noise_.pitch, curves.from[0], curves.from[1], curves.from[2], result_, result_.pitch);
+               shape_of(output), tile, cells(high.span), cells(wide.span), noise_,
+               high.after_seen() * noise_.pitch + wide.after_seen(), noise_.pitch, curves.from[0], curves.from[1],
+               curves.from[2], result_, result_.pitch);
     return env.failed() ? kGpuFailed : static_cast<int>(KEL_NYXE_OK);
 }
 

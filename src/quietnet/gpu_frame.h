@@ -9,7 +9,7 @@
 #include "ocl/ocl_mem.h"
 #include "quietnet/progress.h"
 #include "quietnet/quietnet.h"
-#include "quietnet/tiles.h"
+#include "quietnet/tile_plan.h"
 
 namespace nyxe::engine {
 class GpuNet;
@@ -26,8 +26,7 @@ public:
     ~GpuFrame();
 
     // Denoises the frame in place. It stays as it was unless all went well.
-    int run(const TileAxis& rows, const TileAxis& columns, const QuietnetParam& param, std::uint16_t* samples,
-            const Progress& progress);
+    int run(const TilePlan& plan, const QuietnetParam& param, std::uint16_t* samples, const Progress& progress);
 
 private:
     struct Curves;
@@ -35,7 +34,7 @@ private:
     explicit GpuFrame(engine::KelN_Net& net);
     bool take(const std::uint16_t* samples);
     bool give(Shift shift, std::uint16_t* samples) const;
-    int run_tile(const TileAxis::Span& rows, const TileAxis::Span& columns, Shift shift, const Curves& curves);
+    int run_tile(const Piece& piece, Shift shift, const Curves& curves);
 
     engine::KelN_Net& net_;
     engine::GpuNet& gpu_;

@@ -8,9 +8,7 @@ struct Part {
 };
 
 // Laid into the library by network_data.S.
-extern "C" const struct {
-    Part blob, gpu_model, gpu_weights, cpu_model, cpu_weights;
-} quietnet_network;
+extern "C" const struct { Part blob, gpu_model, gpu_weights, cpu_model, cpu_weights; } quietnet_network;
 
 std::span<const std::uint8_t> network() { return quietnet_network.blob.bytes(); }
 EngineModel gpu_model() { return {quietnet_network.gpu_model.bytes(), quietnet_network.gpu_weights.bytes()}; }

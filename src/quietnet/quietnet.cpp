@@ -103,8 +103,7 @@ int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
         log("work mode %u is not available\n", param.iUse_hta);
         return kUnavailable;
     }
-    const bool on_tensor_processor =
-        param.iUse_hta != kOnGpu && use_tensor_processor(*context) == KEL_NYXE_OK;
+    const bool on_tensor_processor = param.iUse_hta != kOnGpu && use_tensor_processor(*context) == KEL_NYXE_OK;
     // The engine takes over where there is no tensor processor: better late than never.
     const bool on_gpu = (!on_tensor_processor || param.iUse_hta == kOnBoth) && use_gpu(*context);
     return on_tensor_processor || on_gpu ? static_cast<int>(KEL_NYXE_OK) : use_processor(*context);
@@ -118,8 +117,7 @@ int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const Quiet
     const std::lock_guard guard(context->lock);
     context->width = param.iWidth;
     context->height = param.iHeight;
-    context->rows = TileAxis(param.iHeight / 2, kRowOverlap);
-    context->columns = TileAxis(param.iWidth / 2, kColumnOverlap);
+    context->plan = TilePlan(param.iHeight / 2, param.iWidth / 2);
     context->noise = make_noise(param.iAdd_noise == 1);
     int result = context->noise ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
     if (result == KEL_NYXE_OK && !(context->gpu_alone() && prepare_gpu(*context))) {

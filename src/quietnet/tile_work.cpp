@@ -56,7 +56,7 @@ public:
     int run() {
         const std::size_t samples = context_.result.size();
         std::memset(result_.data(), 0, samples * sizeof(std::uint16_t)); // what tiles share is added up
-        const int tiles = context_.rows.count() * context_.columns.count();
+        const int tiles = context_.plan.count();
         const int for_gpu = context_.gpu_helps() ? tiles * 8 / 30 : 0;
         Tiles shared{{0}, tiles - for_gpu}, gpu{{shared.end}, tiles};
         Job jobs[QuietnetContext::kJobs + 1];
@@ -99,22 +99,21 @@ private:
     void run_tiles(int job, Tiles& tiles) {
         std::uint16_t* input = context_.tensors.data() + 2 * kTensorValues * static_cast<std::size_t>(job);
         std::uint16_t* output = input + kTensorValues;
-        for (int tile = tiles.next++; tile < tiles.end; tile = tiles.next++) {
-            const TileAxis::Span rows = context_.rows.span(tile / context_.columns.count());
-            const TileAxis::Span columns = context_.columns.span(tile % context_.columns.count());
-            pack(rows.seen, columns.seen, input);
+        for (int index = tiles.next++; index < tiles.end; index = tiles.next++) {
+            const Tile tile = context_.plan.tile(index);
+            pack(tile, input);
             if (progress_.cancelled()) return fail(KEL_NYXE_ERR_CANCELLED);
             if (failure_ != KEL_NYXE_OK) return;
-            const int result = run_network(job, rows, columns, input, output);
+            const int result = run_network(job, tile, input, output);
             if (result != 0) return fail(result);
-            blend(rows, columns, output);
+            for (const Piece& piece : tile) blend(piece, output);
         }
     }
 
-    int run_network(int job, const TileAxis::Span& rows, const TileAxis::Span& columns, std::uint16_t* input,
-                    std::uint16_t* output) {
-        if (job == QuietnetContext::kJobs) return context_.on_gpu.run(rows, columns, input, output);
-        if (context_.model == nullptr) return context_.on_cpu[job].run(rows, columns, input, output);
+    int run_network(int job, const Tile& tile, std::uint16_t* input, std::uint16_t* output) {
+        const auto run = [&](EngineTiles& network) { return network.run(tile.rows(), tile.columns(), input, output); };
+        if (job == QuietnetContext::kJobs) return run(context_.on_gpu);
+        if (context_.model == nullptr) return run(context_.on_cpu[job]);
         const HtpTensor from = {kTileSide, kTileSide, 4, 2, kTensorBytes, 0, input, 0};
         HtpTensor to = from;
         to.data = output;
@@ -129,17 +128,29 @@ private:
     // The last cell of a shifted frame reaches one sample past the edge. Two samples back lies the same colour.
     const std::uint16_t* frame_row(int y) const { return frame_.row(y < frame_.height() ? y : y - 2); }
 
-    void pack(int top, int left, std::uint16_t* tensor) const {
-        const int height = std::min(kTileSide, frame_.height() / 2 - top);
-        const int width = std::min(kTileSide, frame_.width() / 2 - left);
-        if (height < kTileSide || width < kTileSide) std::memset(tensor, 0, kTensorBytes);
+    void pack(const Tile& tile, std::uint16_t* tensor) const {
+        int covered = 0;
+        for (const Piece& piece : tile) covered += piece.rows.length * piece.columns.length;
+        if (covered < kTileSide * kTileSide) std::memset(tensor, 0, kTensorBytes);
+        for (const Piece& piece : tile) pack(piece, tensor);
+    }
+
+    void pack(const Piece& piece, std::uint16_t* tensor) const {
+        constexpr std::size_t kCell = 4, kRow = kTileSide * kCell;
+        const int top = piece.rows.first, left = piece.columns.first;
+        const int height = std::min(piece.rows.length, frame_.height() / 2 - top);
+        const int width = std::min(piece.columns.length, frame_.width() / 2 - left);
+        const auto row_of = [&](int y) {
+            return tensor + static_cast<std::size_t>(piece.rows.place + y) * kRow +
+                   static_cast<std::size_t>(piece.columns.place) * kCell;
+        };
         const TransferTable &red = tables_[0], &green = tables_[1], &blue = tables_[3];
         const int first = shift_.x + 2 * left;
         const bool past_edge = first + 2 * width > frame_.width();
         for (int y = 0; y < height; ++y) {
             const std::uint16_t* even = frame_row(shift_.y + 2 * (top + y)) + first;
             const std::uint16_t* odd = frame_row(shift_.y + 2 * (top + y) + 1) + first;
-            std::uint16_t* out = tensor + static_cast<std::size_t>(y) * kTileSide * 4;
+            std::uint16_t* out = row_of(y);
             const auto cell = [&](int x, int beside) {
                 out[4 * x] = red.to_curve(even[2 * x]);
                 out[4 * x + 1] = green.to_curve(even[beside]);
@@ -148,19 +159,23 @@ private:
             };
             for (int x = 0; x < width - past_edge; ++x) cell(x, 2 * x + 1);
             if (past_edge) cell(width - 1, 2 * width - 3);
+            for (int x = width; x < piece.columns.length; ++x)
+                std::copy_n(out + 4 * (2 * width - 2 - x), 4, out + 4 * x);
         }
+        for (int y = height; y < piece.rows.length; ++y)
+            std::copy_n(row_of(2 * height - 2 - y), kCell * static_cast<std::size_t>(piece.columns.length), row_of(y));
     }
 
-    void blend(const TileAxis::Span& rows, const TileAxis::Span& columns, const std::uint16_t* tensor) const {
+    void blend(const Piece& piece, const std::uint16_t* tensor) const {
+        const TileAxis::Span &rows = piece.rows.span, &columns = piece.columns.span;
         const int core_begin = columns.start + columns.fade_in, core_end = columns.end - columns.fade_out;
         for (int y = rows.start; y < rows.end; ++y) {
-            const std::size_t line = static_cast<std::size_t>(y - rows.seen) * kTileSide;
-            const std::uint16_t* values = tensor + line * 4;
-            const std::int16_t* noise = context_.noise.data() + line;
+            const std::uint16_t* values = tensor + static_cast<std::size_t>(piece.rows.in_tile(y)) * kTileSide * 4;
+            const std::int16_t* noise = context_.noise.data() + static_cast<std::size_t>(y - rows.seen) * kTileSide;
             std::uint16_t* even = result_.row(shift_.y + 2 * y) + shift_.x;
             std::uint16_t* odd = result_.row(shift_.y + 2 * y + 1) + shift_.x;
             const auto sample = [&](int x, int plane) {
-                const int value = values[4 * (x - columns.seen) + plane] + noise[x - columns.seen];
+                const int value = values[4 * piece.columns.in_tile(x) + plane] + noise[x - columns.seen];
                 return tables_[plane].from_curve(static_cast<std::uint16_t>(std::clamp(value, 0, 65535)));
             };
             const Fade row_fade = Fade::at(y, rows);
@@ -193,7 +208,7 @@ private:
     }
 
     void copy_back() const {
-        if (context_.rows.count() == 0 || context_.columns.count() == 0) return;
+        if (context_.plan.count() == 0) return;
         const int width = std::min(frame_.width() - shift_.x, frame_.width() / 2 * 2);
         const int height = std::min(frame_.height() - shift_.y, frame_.height() / 2 * 2);
         parallel_rows(height, width, [&](int y) {
@@ -219,8 +234,7 @@ std::size_t result_samples(const QuietnetContext& context) {
 
 int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples,
                       const Progress& progress) {
-    if (context.gpu_frame != nullptr)
-        return context.gpu_frame->run(context.rows, context.columns, param, samples, progress);
+    if (context.gpu_frame != nullptr) return context.gpu_frame->run(context.plan, param, samples, progress);
     TileWork work(context, param, samples, progress);
     return work.has_tables() ? work.run() : static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
 }

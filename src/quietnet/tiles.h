@@ -25,6 +25,8 @@ inline Shift first_red(std::uint32_t phase) {
 // The tiles along one side of the frame.
 class TileAxis {
 public:
+    static constexpr int kStep = 8; // the network halves its tiles three times
+
     struct Window {
         int begin;
         int end;
@@ -64,7 +66,6 @@ public:
 
 private:
     static constexpr int kReach = 64; // of the network, in each direction
-    static constexpr int kStep = 8;   // it halves its tiles three times
 
     int step() const { return kTileSide - overlap_; }
 

@@ -106,7 +106,7 @@ TEST(DenoisedPicture, MergedFramesGainMore) {
     EXPECT_GE(score.detail, 0.7);
 }
 
-// Two tiles each way: where they join, the picture is as near to the truth as beside it.
+// Two tiles each way: where they join, and where the frame ends, the picture is as near to the truth as beside it.
 TEST(DenoisedPicture, TilesJoinWithoutASeam) {
     constexpr int kSide = 1280;
     sim::Scene scene = sim::street_scene(kSide, kSide).dimmed(0.125f);
@@ -140,5 +140,8 @@ TEST(DenoisedPicture, TilesJoinWithoutASeam) {
         const double beside = (error(2 * 440, 2 * 494, columns) + error(2 * 512, 2 * 566, columns)) / 2;
         std::printf("join %.1f, beside %.1f\n", join, beside);
         EXPECT_LT(join, 1.3 * beside);
+        const double edge = error(kSide - 4, kSide, columns), inside = error(kSide - 64, kSide - 4, columns);
+        std::printf("edge %.1f, inside %.1f\n", edge, inside);
+        EXPECT_LT(edge, 1.4 * inside);
     }
 }

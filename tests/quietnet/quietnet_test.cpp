@@ -30,7 +30,7 @@ QuietnetParam parameters(int width, int height, std::uint32_t phase = 1) {
 // A prepared denoiser whose network hands back what it gets, so that everything around it shows.
 class Unchanged : public testing::Test {
 protected:
-    // Two tiles each way, with a last one that is hardly larger than the overlap.
+    // Hardly larger than a tile: one whole, and one each for the strips at the right and at the lower edge.
     static constexpr int kWidth = 2 * 515, kHeight = 2 * 514;
 
     void start(const QuietnetParam& param) {
@@ -65,9 +65,10 @@ TEST_F(Unchanged, EverySampleComesBackToItsPlace) {
         std::uint32_t phase;
         int first_x, first_y; // what lies before is left alone
     };
-    constexpr Case kCases[] = {{kWidth, kHeight, 1, 0, 0}, {kWidth, kHeight, 2, 1, 0}, {kWidth, kHeight, 3, 0, 1},
-                               {kWidth, kHeight, 0, 1, 1}, {601, 33, 1, 0, 0},         {601, 57, 0, 1, 1},
-                               {600, 30, 1, 600, 30}}; // too low for a tile
+    constexpr Case kCases[] = {
+        {kWidth, kHeight, 1, 0, 0}, {kWidth, kHeight, 2, 1, 0}, {kWidth, kHeight, 3, 0, 1},
+        {kWidth, kHeight, 0, 1, 1}, {2048, 1990, 1, 0, 0},      {1140, 2500, 2, 1, 0},
+        {601, 33, 1, 0, 0},         {601, 57, 0, 1, 1},         {600, 30, 1, 600, 30}}; // too low for a tile
     for (const Case& test : kCases) {
         SCOPED_TRACE(testing::Message() << test.width << " x " << test.height << ", phase " << test.phase);
         const QuietnetParam param = parameters(test.width, test.height, test.phase);
@@ -120,7 +121,7 @@ TEST_F(Unchanged, AFailedTileLeavesTheFrameAsItWas) {
     const QuietnetParam param = parameters(kWidth, kHeight);
     start(param);
     const std::vector<std::uint16_t> frame = random_frame(kWidth, kHeight);
-    for (int tile = 1; tile <= 4; ++tile) {
+    for (int tile = 1; tile <= 3; ++tile) {
         std::vector<std::uint16_t> result = frame;
         platform::htp_execute_fault().arm(tile);
         EXPECT_NE(Quietnet_Process(context_, param, result.data(), nullptr, nullptr), KEL_NYXE_OK);

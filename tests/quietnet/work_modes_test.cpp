@@ -25,8 +25,8 @@ struct Size {
     int width, height;
 };
 constexpr Size kSmall = {600, 400};         // one tile
-constexpr Size kWide = {2 * 554, 300};      // two, the last one narrow
-constexpr Size kLarge = {2 * 554, 2 * 530}; // two each way: in mode 1 the GPU has the last one
+constexpr Size kWide = {2 * 554, 300};      // a tile and a narrow strip
+constexpr Size kLarge = {2 * 730, 2 * 730}; // two each way: in mode 1 the GPU has the last one
 
 QuietnetParam parameters(std::uint32_t mode, Size size, int bayer = ZBP_RGGB) {
     constexpr std::uint32_t kPhases[4] = {1, 2, 3, 0};
@@ -69,6 +69,9 @@ struct Denoiser {
     int code;
 };
 
+// On the network's curve. What a strip shares its tile with has a faint influence.
+double tolerance(const Size& size) { return size.width == kWide.width ? 0.005 : 0.002; }
+
 // The largest difference on the network's curve. Near black a single step of the samples is larger than any that
 // counts.
 double farthest(const Frame& one, const Frame& other) {
@@ -105,7 +108,7 @@ TEST_F(WorkModes, GiveTheSamePicture) {
         opencl_probe::fail_call(0);
         ASSERT_EQ(Denoiser(parameters(mode, size, bayer)).run(frame), KEL_NYXE_OK);
         EXPECT_GT(opencl_probe::calls(), 100) << "the GPU did nothing";
-        EXPECT_LT(farthest(frame, expected), 0.002) << "mode " << mode << ", Bayer order " << bayer;
+        EXPECT_LT(farthest(frame, expected), tolerance(size)) << "mode " << mode << ", Bayer order " << bayer;
     }
 }
 
@@ -122,7 +125,7 @@ TEST_F(WorkModes, TakeOverWhereTheTensorProcessorRefuses) {
         Frame frame = noisy;
         ASSERT_EQ(denoiser.run(frame), KEL_NYXE_OK);
         EXPECT_EQ(opencl_probe::calls() > 0, gpu);
-        EXPECT_LT(farthest(frame, expected), 0.002);
+        EXPECT_LT(farthest(frame, expected), tolerance(kWide));
     }
 }
 

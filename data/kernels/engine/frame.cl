@@ -11,11 +11,18 @@ INLINE int sample_at(int cell, int odd, int first, int size) {
     return at < size ? at : at - 2;
 }
 
+// The frame's cell that stands at a place along one side of the tensor, or -1.
+INLINE int cell_at(int place, int cells) {
+    if (place < cells) return place;
+    return place < cells + MIRRORED_CELLS ? 2 * cells - 2 - place : -1;
+}
+
 #define OF_COLOUR(plane, red, green, blue) ((plane) == 0 ? (red) : (plane) == 3 ? (blue) : (green))
 
 INLINE float entering(global const ushort* row, FrameTile tile, int cell, int odd, global const ushort* curve,
                       int white) {
-    if (cell >= tile.width / 2) return 0;
+    cell = cell_at(cell, tile.width / 2);
+    if (cell < 0) return 0;
     return curve[min((int)row[sample_at(cell, odd, tile.red_x, tile.width)], white)] * (1.0f / CURVE_WHITE);
 }
 
@@ -24,8 +31,9 @@ kernel void kernel_enter_frame(global const ushort* frame, int pitch, FrameTile 
                                Shape out_shape) {
     HERE;
     Lanes values = 0;
-    if (tile.top + y < tile.height / 2) {
-        global const ushort* row = frame + (long)sample_at(tile.top + y, plane >> 1, tile.red_y, tile.height) * pitch;
+    const int from = cell_at(tile.top + y, tile.height / 2);
+    if (from >= 0) {
+        global const ushort* row = frame + (long)sample_at(from, plane >> 1, tile.red_y, tile.height) * pitch;
         global const ushort* curve = OF_COLOUR(plane, red, green, blue);
 #define ENTERING(i) entering(row, tile, tile.left + x + i, plane & 1, curve, white)
         values = EACH_LANE(Lanes, ENTERING);

@@ -85,6 +85,10 @@ typedef struct {
     int left, top;     // the tensor's first cell
 } FrameTile;
 
+// Past its right and lower edge a frame goes on mirrored for so many cells: a network that saw it end there would take
+// the border for an edge in the picture.
+#define MIRRORED_CELLS 16
+
 // The cells that a tile writes along one side. The first and the last of them are shared with its neighbours.
 typedef struct {
     int start, end, fade_in, fade_out;

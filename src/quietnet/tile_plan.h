@@ -1,0 +1,89 @@
+// Which tiles a frame takes. A frame that is a little larger than a number of tiles leaves thin strips at its right and
+// lower edge: several of them share one tile, side by side.
+#pragma once
+
+#include <algorithm>
+#include <array>
+
+#include "quietnet/tiles.h"
+
+namespace nyxe::quietnet {
+
+// A part of the frame on its way through the network.
+struct Piece {
+    // The part that it sees along one axis.
+    struct Side {
+        TileAxis::Span span; // what of it is written
+        int first;           // cell of the frame
+        int length;          // may reach past the frame, which is mirrored there
+        int place;           // of the first cell in the tile
+
+        int in_tile(int cell) const { return cell - first + place; }
+        int after_seen() const { return first - span.seen; }
+        int end() const { return place + length; }
+    };
+    Side rows, columns;
+};
+
+struct Tile {
+    static constexpr int kMostPieces = 4;
+
+    const Piece* begin() const { return pieces.data(); }
+    const Piece* end() const { return pieces.data() + count; }
+    void add(const Piece& piece) { pieces[static_cast<std::size_t>(count++)] = piece; }
+
+    // What a network need see that takes tiles of any size.
+    TileAxis::Window rows() const { return seen(&Piece::rows); }
+    TileAxis::Window columns() const { return seen(&Piece::columns); }
+
+    std::array<Piece, kMostPieces> pieces = {};
+    int count = 0;
+
+private:
+    TileAxis::Window seen(Piece::Side Piece::*side) const {
+        const Piece::Side& first = pieces[0].*side;
+        if (first.first == first.span.seen) return first.span.needed(); // it has the tile's length to itself
+        int last = 0;
+        for (const Piece& piece : *this) last = std::max(last, (piece.*side).end());
+        return {0, last};
+    }
+};
+
+class TilePlan {
+public:
+    TilePlan() = default;
+    TilePlan(int rows, int columns) : rows_(rows, kRowOverlap), columns_(columns, kColumnOverlap) {}
+
+    int count() const { return whole() + right() + lower(); }
+    Tile tile(int index) const;
+
+    // For a network that takes tiles of any size, each strip comes alone.
+    int rows() const { return rows_.axis.count(); }
+    int columns() const { return columns_.axis.count(); }
+    Piece alone(int row, int column) const { return {rows_.alone(row), columns_.alone(column)}; }
+
+private:
+    struct Axis {
+        Axis() = default;
+        Axis(int cells, int overlap);
+
+        int whole() const { return axis.count() - (strips > 0); } // spans that take a tile's full length
+        Piece::Side full(int index) const;
+        Piece::Side strip(int place) const;
+        Piece::Side alone(int index) const;
+
+        TileAxis axis;
+        int length = 0;
+        int strips = 0; // how many last spans fit into a tile; 0 when the last one is no thinner than the others
+    };
+
+    int whole() const { return rows_.whole() * columns_.whole(); }
+    // Tiles of strips from the right edge, the corner among them, and from the lower edge.
+    int right() const { return tiles_of(rows_.axis.count(), columns_.strips); }
+    int lower() const { return tiles_of(columns_.whole(), rows_.strips); }
+    static int tiles_of(int count, int strips) { return strips > 0 ? (count + strips - 1) / strips : 0; }
+
+    Axis rows_, columns_;
+};
+
+} // namespace nyxe::quietnet
