@@ -93,13 +93,6 @@ Value number_through(Node& node, Value places) {
     return scale(node, places, node.output_dims(1), nullptr, &starts);
 }
 
-Value turn(Node& node, Value picture) {
-    Layer layer = node.layer(Op::Permute, {picture});
-    constexpr std::uint32_t kColumnsFirst[] = {0, 1, 3, 2};
-    std::copy_n(kColumnsFirst, 4, layer.parameters<KelN_PermuteLayer>().order);
-    return layer.output();
-}
-
 template <std::uint32_t method> void pool(Node& node) {
     const Window window = window_of(node);
     if (node.dims(0).size() == 5) {
@@ -156,6 +149,13 @@ constexpr Operator kOperators[] = {
 };
 
 } // namespace
+
+Value turn(Node& node, Value picture) {
+    Layer layer = node.layer(Op::Permute, {picture});
+    constexpr std::uint32_t kColumnsFirst[] = {0, 1, 3, 2};
+    std::copy_n(kColumnsFirst, 4, layer.parameters<KelN_PermuteLayer>().order);
+    return layer.output();
+}
 
 constinit const Operators kPoolingOperators{kOperators};
 

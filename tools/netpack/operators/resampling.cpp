@@ -56,19 +56,20 @@ std::vector<float> shares(const Sampling& sampling, std::int64_t in, std::int64_
     return all;
 }
 
-// The layers for resizing make two rows and two columns at least. Fewer are sums over the input's.
-void resize_by_sums(Node& node, const Sampling& sampling) {
+Value resize_rows(Node& node, Value value, const Sampling& sampling, std::int64_t in, std::int64_t out) {
+    Layer layer = node.layer(Op::InnerProduct, {value});
+    layer.parameters<KelN_InnerProductLayer>().row_input = number(in);
+    layer.parameters<KelN_InnerProductLayer>().row_width = number(out);
+    layer.constant({number(out), number(in), 1, 1, 1}, shares(sampling, in, out));
+    return layer.output();
+}
+
+// The layers for resizing make two rows and two columns at least. A single one is a sum over the input's; whether it
+// stands or lies, its elements have the same order.
+void resize_to_line(Node& node, const Sampling& sampling) {
     const Dims &in = node.dims(0), &out = node.output_dims();
-    const std::uint32_t planes = number(in[0] * in[1]), height = number(in[2]), width = number(in[3]);
-    const std::uint32_t rows = number(out[2]), columns = number(out[3]);
-    Layer down = node.layer(Op::Conv, {node.as(node.input(0), {planes, height, width, 1, 1})});
-    down.parameters<KelN_ConvLayer>().channels = rows;
-    down.constant({rows, height, 1, 1, 1}, shares(sampling, in[2], out[2]));
-    Layer across = node.layer(Op::InnerProduct, {node.as(down.output(), {1, planes, rows, width, 1})});
-    across.parameters<KelN_InnerProductLayer>().row_input = width;
-    across.parameters<KelN_InnerProductLayer>().row_width = columns;
-    across.constant({columns, width, 1, 1, 1}, shares(sampling, in[3], out[3]));
-    node.give(across.output());
+    const Value narrow = resize_rows(node, node.input(0), sampling, in[3], out[3]);
+    node.give(resize_rows(node, turn(node, narrow), sampling, in[2], out[2]));
 }
 
 void resize(Node& node, const Sampling& sampling) {
@@ -78,7 +79,7 @@ void resize(Node& node, const Sampling& sampling) {
     const bool corners = sampling.places == "align_corners", asymmetric = sampling.places == "asymmetric";
     const bool half_pixel = sampling.places == "half_pixel" || sampling.places == "pytorch_half_pixel";
     if (!corners && !asymmetric && !half_pixel) node.refuse("it samples by " + sampling.places);
-    if ((out[2] == 1 || out[3] == 1) && sampling.mode != "cubic") return resize_by_sums(node, sampling);
+    if ((out[2] == 1 || out[3] == 1) && sampling.mode != "cubic") return resize_to_line(node, sampling);
     if (sampling.mode == "linear") {
         Layer layer = node.layer(Op::ResizeBilinear, {node.input(0)});
         auto& bilinear = layer.parameters<KelN_ResizeBilinearLayer>();

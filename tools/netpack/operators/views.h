@@ -16,6 +16,9 @@ inline std::size_t axis_of(const Node& node, std::int64_t axis, std::size_t rank
     return static_cast<std::size_t>(axis < 0 ? axis + size : axis);
 }
 
+// A picture whose columns become rows.
+Value turn(Node& node, Value picture);
+
 // Neighbouring axes [first, last) as one, with everything before and after them.
 struct AxisView {
     std::uint32_t outer, size, inner;
