@@ -244,10 +244,16 @@ TEST(Packer, MixesBytesAndFloats) {
     for (std::size_t i = 0; i < floats.size(); ++i) EXPECT_NEAR(bytes[i], floats[i], 0.02) << i;
 }
 
-TEST(Packer, RefusesBytesWithASign) {
-    Model model({1, 2}, {1, 2}, TensorProto::INT8);
-    model.constant("scale", {{}, 1, {1}}).constant("zero", {{}, TensorProto::INT8, {0}});
-    EXPECT_THROW(model.node("QuantizeLinear", {"x", "scale", "zero"}, "y").run({-3.7, 300}), std::runtime_error);
+// Halves go to the even neighbour.
+TEST(Packer, RoundsToStepsAsFilesWithBytesSay) {
+    const auto run = [](const char* output, int type) {
+        Model model({1, 5}, {1, 5}, type);
+        model.constant("scale", {{}, 1, {0.5}}).constant("zero", {{}, TensorProto::INT8, {-3}});
+        model.node("QuantizeLinear", {"x", "scale", "zero"}, "q").node("DequantizeLinear", {"q", "scale", "zero"}, "r");
+        return model.node("Identity", {output}, "y").run({-1000, -0.75, 0.25, 1.3, 1000});
+    };
+    EXPECT_EQ(run("q", TensorProto::INT8), (Numbers{-128, -5, -3, 0, 127}));
+    EXPECT_EQ(run("r", TensorProto::FLOAT), (Numbers{-62.5, -1, 0, 1.5, 65}));
 }
 
 TEST(NetFile, ComesBackAsItWasAndIsRefusedInPieces) {

@@ -78,6 +78,7 @@ Graph::Graph(onnx::ModelProto model, const std::map<std::string, Array>& constan
     for (const auto& value : graph.output()) outputs_.push_back({value.name(), {}, onnx::TensorProto::FLOAT});
     for (const onnx::NodeProto& node : graph.node()) add(node);
     for (Port& port : outputs_) port = {port.name, dims(port.name), type(port.name)};
+    join_normalisations();
     drop_unused_nodes();
 }
 

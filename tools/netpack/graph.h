@@ -45,6 +45,7 @@ private:
     bool fold(const onnx::NodeProto& node, const std::vector<Port>& outputs);
     bool changes_nothing(const onnx::NodeProto& node) const;
     std::optional<Array> shape_of(const onnx::NodeProto& node) const;
+    void join_normalisations();
     void drop_unused_nodes();
 
     std::int64_t opset_ = 0;

@@ -8,6 +8,8 @@
 #include "engine/core/catalogue.h"
 #include "engine/layers/arrangement.h"
 #include "engine/layers/convolution.h"
+#include "engine/layers/resampling.h"
+#include "netpack/operators/views.h"
 
 namespace nyxe::tools {
 
@@ -15,7 +17,8 @@ using namespace engine;
 
 class Packer {
 public:
-    Packer(const Graph& graph, const PackOptions& options) : graph_(graph), writer_(options.runner, options.half) {}
+    Packer(const Graph& graph, const PackOptions& options)
+        : graph_(graph), half_(options.half), writer_(options.runner, options.half) {}
 
     PackedNet pack() {
         for (const Port& port : graph_.inputs()) add_input(port);
@@ -65,6 +68,7 @@ private:
     }
 
     const Graph& graph_;
+    const bool half_;
     NetWriter writer_;
     std::map<std::string, Value> values_;
     std::set<const onnx::NodeProto*> taken_;
@@ -76,13 +80,13 @@ bool same_form(const KelN_Tensor& tensor, const Shape& shape, std::uint32_t layo
     return tensor.layout == layout && std::equal(shape.begin(), shape.end(), tensor.shape);
 }
 
+} // namespace
+
 std::uint64_t elements(const std::uint32_t* shape) {
     std::uint64_t all = 1;
     for (int axis = 0; axis < 5; ++axis) all *= shape[axis];
     return all;
 }
-
-} // namespace
 
 TensorForm form_of(const Dims& dims) {
     if (dims.size() > 5) throw std::runtime_error("a tensor of " + std::to_string(dims.size()) + " dimensions");
@@ -119,6 +123,13 @@ Value Layer::output(std::uint32_t index) {
 
 std::int64_t Node::opset() const { return packer_.graph_.opset(); }
 
+bool Node::repeats(const char* name, const std::vector<std::string>& texts) const {
+    const onnx::AttributeProto* list = attribute(proto_, name);
+    for (int i = 0; list != nullptr && i < list->strings_size(); ++i)
+        if (list->strings(i) != texts[static_cast<std::size_t>(i) % texts.size()]) return false;
+    return true;
+}
+
 const Array* Node::constant(std::size_t input) const {
     return has(input) ? packer_.graph_.constant(proto_.input(static_cast<int>(input))) : nullptr;
 }
@@ -129,12 +140,39 @@ const Array& Node::known(std::size_t input, const char* what) const {
     return *array;
 }
 
-Value Node::input(std::size_t index) const {
+Value Node::input(std::size_t index) {
     if (!has(index)) refuse("it lacks input " + std::to_string(index));
     const std::string& name = proto_.input(static_cast<int>(index));
-    const auto found = packer_.values_.find(name);
-    if (found == packer_.values_.end()) refuse("its input '" + name + "' must be given when the net runs");
-    return found->second;
+    if (const auto found = packer_.values_.find(name); found != packer_.values_.end()) return found->second;
+    const Array* known = constant(index);
+    if (known == nullptr) refuse("its input '" + name + "' is not available");
+    return packer_.values_[name] = make(*known);
+}
+
+// Any value there is, times 0, plus the constant.
+Value Node::make(const Array& array) {
+    const auto is_float = [&](const auto& pair) { return tensor(pair.second).type != kU8; };
+    auto any = packer_.values_.end();
+    for (const std::string& name : proto_.input())
+        if (const auto found = packer_.values_.find(name); found != packer_.values_.end() && is_float(*found))
+            any = found;
+    if (any == packer_.values_.end()) any = std::find_if(packer_.values_.begin(), any, is_float);
+    if (any == packer_.values_.end()) refuse("all of its inputs are known");
+    Value one = as(any->second, {1, 1, 1, static_cast<std::uint32_t>(elements(tensor(any->second).shape)), 1});
+    if (tensor(one).shape[kW] > 1) {
+        Layer first = layer(KelN_OpType::Slice, {one}, 2);
+        first.parameters<KelN_SliceLayer>().axis = kW;
+        first.parameters<KelN_SliceLayer>().count = 2;
+        first.parameters<KelN_SliceLayer>().points[0] = 1;
+        one = first.output();
+    }
+    const auto size = static_cast<std::int64_t>(array.values.size());
+    Layer all = layer(KelN_OpType::Tile, {one});
+    const std::int32_t shape[] = {1, static_cast<std::int32_t>(size), 1, 1};
+    std::copy_n(shape, 4, all.parameters<KelN_TileLayer>().shape);
+    const Array nothing{{}, 1, {0}}, values{{size, 1, 1}, 1, array.values};
+    const TensorForm form = form_of(array.dims);
+    return as(scale(*this, all.output(), {1, size, 1, 1}, &nothing, &values), form.shape, form.layout);
 }
 
 const Dims& Node::dims(std::size_t input) const { return packer_.graph_.dims(proto_.input(static_cast<int>(input))); }
@@ -168,7 +206,7 @@ Value Node::as(Value value, const Shape& shape, std::uint32_t layout) {
     return reshape.output();
 }
 
-bool Node::leaves_net() const { return packer_.graph_.is_output(proto_.output(0)); }
+bool Node::is_half() const { return packer_.half_; }
 
 void Node::give(Value value, std::size_t output) {
     const std::string& name = (output == 0 && last_ != nullptr ? *last_ : proto_).output(static_cast<int>(output));
@@ -177,11 +215,13 @@ void Node::give(Value value, std::size_t output) {
     packer_.values_[name] = as(value, form.shape, form.layout);
 }
 
-const onnx::NodeProto* Node::only_reader() const {
+// If it takes the output as this input.
+const onnx::NodeProto* Node::only_reader(int input) const {
     const std::string& name = (last_ != nullptr ? *last_ : proto_).output(0);
     const auto readers = packer_.graph_.readers(name);
-    return readers.size() == 1 && !packer_.graph_.is_output(name) && readers[0]->input(0) == name ? readers[0]
-                                                                                                  : nullptr;
+    const bool found = readers.size() == 1 && !packer_.graph_.is_output(name) && input < readers[0]->input_size() &&
+                       readers[0]->input(input) == name;
+    return found ? readers[0] : nullptr;
 }
 
 void Node::take(const onnx::NodeProto& reader) {
@@ -240,13 +280,29 @@ std::optional<Node::Normalisation> Node::take_normalisation() {
     return result;
 }
 
+std::vector<float> Node::take_addends(std::size_t columns) {
+    for (int i = 0; i < 2; ++i) {
+        const onnx::NodeProto* reader = only_reader(i);
+        if (reader == nullptr || reader->op_type() != "Add") continue;
+        const Array* known = packer_.graph_.constant(reader->input(1 - i));
+        if (known == nullptr || known->values.size() != columns || known->dims.empty() ||
+            known->dims.back() != static_cast<std::int64_t>(columns) ||
+            packer_.graph_.dims(reader->output(0)) != output_dims())
+            continue;
+        take(*reader);
+        return known->floats();
+    }
+    return std::vector<float>(columns);
+}
+
 void Node::refuse(const std::string& why) const {
     throw std::runtime_error(describe(proto_) + " cannot be expressed: " + why);
 }
 
 const Operator* find_operator(const std::string& type) {
-    for (const Operators& family : {kConvolutionOperators, kPoolingOperators, kElementwiseOperators,
-                                    kArrangementOperators, kStatisticsOperators, kResamplingOperators})
+    for (const Operators& family :
+         {kConvolutionOperators, kPoolingOperators, kElementwiseOperators, kFunctionOperators, kArrangementOperators,
+          kSelectionOperators, kStatisticsOperators, kRecurrentOperators, kResamplingOperators})
         for (const Operator& row : family)
             if (type == row.type) return &row;
     return nullptr;

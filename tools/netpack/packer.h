@@ -72,13 +72,15 @@ public:
     float real(const char* name, float otherwise) const { return tools::real(proto_, name, otherwise); }
     std::string text(const char* name, const char* otherwise) const { return tools::text(proto_, name, otherwise); }
     Dims integers(const char* name) const { return tools::integers(proto_, name); }
+    // Whether a list that may be left out repeats these texts and nothing else.
+    bool repeats(const char* name, const std::vector<std::string>& texts) const;
 
     // Inputs may be left out. Those that are known now are constants, the others values.
     std::size_t inputs() const { return static_cast<std::size_t>(proto_.input_size()); }
     bool has(std::size_t input) const { return input < inputs() && !proto_.input(static_cast<int>(input)).empty(); }
     const Array* constant(std::size_t input) const;                // null: not known now
     const Array& known(std::size_t input, const char* what) const; // refuses what is not known now
-    Value input(std::size_t index) const;                          // refuses constants
+    Value input(std::size_t index);                                // makes a tensor of a constant
     const Dims& dims(std::size_t input) const;
     std::size_t outputs() const { return static_cast<std::size_t>(proto_.output_size()); }
     const Dims& output_dims(std::size_t output = 0) const;
@@ -94,8 +96,11 @@ public:
     Value as(Value value, const engine::Shape& shape, std::uint32_t layout = engine::kPlanar);
     const engine::KelN_Tensor& tensor(Value value) const;
 
-    // Whether the first output is one of the net's.
-    bool leaves_net() const;
+    // A known tensor for layers that take only those that exist while the net runs.
+    Value make(const Array& array);
+
+    // Whether tensors of floats have 16 bits.
+    bool is_half() const;
 
     // What the node computes.
     void give(Value value, std::size_t output = 0);
@@ -108,11 +113,13 @@ public:
         std::vector<float> factors, offsets;
     };
     std::optional<Normalisation> take_normalisation();
+    // The same for a sum with numbers for the last axis; zeros if there is none.
+    std::vector<float> take_addends(std::size_t columns);
 
     [[noreturn]] void refuse(const std::string& why) const;
 
 private:
-    const onnx::NodeProto* only_reader() const;
+    const onnx::NodeProto* only_reader(int input = 0) const;
     void take(const onnx::NodeProto& reader);
 
     Packer& packer_;
@@ -127,8 +134,8 @@ struct Operator {
 };
 using Operators = std::span<const Operator>;
 
-extern const Operators kConvolutionOperators, kPoolingOperators, kElementwiseOperators, kArrangementOperators,
-    kStatisticsOperators, kResamplingOperators;
+extern const Operators kConvolutionOperators, kPoolingOperators, kElementwiseOperators, kFunctionOperators,
+    kArrangementOperators, kSelectionOperators, kStatisticsOperators, kRecurrentOperators, kResamplingOperators;
 
 // Null when netpack does not know the operator.
 const Operator* find_operator(const std::string& type);
@@ -146,6 +153,8 @@ struct PackOptions {
 
 // Throws std::runtime_error with one line that says what cannot be expressed, and where.
 PackedNet pack(const Graph& graph, const PackOptions& options);
+
+std::uint64_t elements(const std::uint32_t* shape);
 
 // Where a value of these dimensions stands in the engine.
 engine::TensorForm form_of(const Dims& dims);

@@ -233,17 +233,6 @@ Value rows_as_items(Node& node, std::uint32_t rows, std::uint32_t length, bool t
     return node.as(value, {rows, length, 1, 1, 1});
 }
 
-// [length][outputs], or the other way round, as a row for each output.
-template <class T> std::vector<T> rows_of(const Array& matrix, bool has_rows, double factor) {
-    const auto rows = static_cast<std::size_t>(matrix.dims[has_rows ? 0 : 1]);
-    const std::size_t length = matrix.values.size() / rows;
-    std::vector<T> result(matrix.values.size());
-    for (std::size_t r = 0; r < rows; ++r)
-        for (std::size_t i = 0; i < length; ++i)
-            result[r * length + i] = static_cast<T>(matrix.values[has_rows ? r * length + i : i * rows + r] * factor);
-    return result;
-}
-
 void general_product(Node& node) {
     const bool turned_input = node.integer("transA", 0) != 0, has_rows = node.integer("transB", 0) != 0;
     const Array& matrix = node.known(1, "second matrix");
@@ -310,6 +299,39 @@ constexpr Operator kOperators[] = {
 };
 
 } // namespace
+
+Value convolve(Node& node, Value value, const Pixels& pixels) {
+    Layer layer = node.layer(KelN_OpType::Conv, {value});
+    auto& conv = layer.parameters<KelN_ConvLayer>();
+    conv.groups = pixels.groups;
+    conv.channels = pixels.outputs;
+    conv.kernel_h = conv.kernel_w = conv.has_bias = 1;
+    conv.stride_h = pixels.stride_h;
+    conv.stride_w = pixels.stride_w;
+    conv.pad_mode = kPadGiven;
+    conv.pad_top = pixels.top;
+    conv.pad_left = pixels.left;
+    conv.pad_bottom = pixels.bottom;
+    conv.pad_right = pixels.right;
+    const std::uint32_t inputs = node.tensor(value).shape[kC] / pixels.groups;
+    layer.constant({pixels.outputs, inputs, 1, 1, 1}, pixels.factors);
+    layer.constant({pixels.outputs, 1, 1, 1, 1},
+                   pixels.addends.empty() ? std::vector<float>(pixels.outputs) : pixels.addends);
+    return layer.output();
+}
+
+Value multiply_rows(Node& node, Value value, const std::vector<float>& columns, const std::vector<float>& addends) {
+    const std::uint32_t count = number(std::ssize(addends)), length = number(std::ssize(columns)) / count;
+    const std::uint32_t rows = number(static_cast<std::int64_t>(elements(node.tensor(value).shape))) / length;
+    Layer layer = node.layer(KelN_OpType::InnerProduct, {node.as(value, {1, 1, rows, length, 1})});
+    auto& product = layer.parameters<KelN_InnerProductLayer>();
+    product.row_input = length;
+    product.row_width = count;
+    product.has_bias = 1;
+    layer.constant({count, length, 1, 1, 1}, columns);
+    layer.constant({count, 1, 1, 1, 1}, addends);
+    return layer.output();
+}
 
 constinit const Operators kConvolutionOperators{kOperators};
 

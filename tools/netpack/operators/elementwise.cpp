@@ -13,9 +13,6 @@ namespace {
 using Op = KelN_OpType;
 
 constexpr std::uint32_t kPerChannel = 2; // layout of constants
-constexpr float kNoBound = 3.4028235e38f;
-
-Array single(double value) { return {{}, 1, {value}}; }
 
 template <Op type> void curve(Node& node) {
     node.give(node.layer(type, {four_dimensions(node, node.input(0))}).output());
@@ -59,122 +56,102 @@ void clip(Node& node) {
     const auto bound = [&](std::size_t input, const char* name, float otherwise) {
         return node.has(input) ? node.known(input, "bounds").floats().at(0) : node.real(name, otherwise);
     };
-    const float low = bound(1, "min", -kNoBound), high = bound(2, "max", kNoBound);
-    const Value value = four_dimensions(node, node.input(0));
-    const std::uint32_t channels = node.tensor(value).shape[kC];
-    Layer layer = node.layer(Op::Clamp, {value});
-    add_channels(layer, std::vector<float>(channels, high));
-    add_channels(layer, std::vector<float>(channels, low));
-    node.give(layer.output());
+    node.give(clamp(node, node.input(0), bound(1, "min", -kNoBound), bound(2, "max", kNoBound)));
 }
 
-// Values of the output's number of dimensions, so that they line up as ONNX wants it. The one with the largest batch
-// comes first.
-std::vector<Value> operands(Node& node, const std::vector<std::size_t>& inputs) {
-    const std::size_t rank = node.output_dims().size();
-    std::vector<Value> values;
-    for (const std::size_t i : inputs) {
-        Dims dims = node.dims(i);
-        dims.insert(dims.begin(), rank - dims.size(), 1);
-        const TensorForm form = form_of(dims);
-        const Value value = node.as(node.input(i), form.shape, form.layout);
-        const bool larger = !values.empty() && form.shape[kN] > node.tensor(values[0]).shape[kN];
-        values.insert(larger ? values.begin() : values.end(), value);
-    }
-    return values;
-}
-
-std::vector<std::size_t> all_inputs(const Node& node) {
-    std::vector<std::size_t> all(node.inputs());
-    std::iota(all.begin(), all.end(), 0);
+std::vector<Operand> all_inputs(Node& node) {
+    std::vector<Operand> all;
+    for (std::size_t i = 0; i < node.inputs(); ++i) all.push_back({node.input(i), node.dims(i)});
     return all;
 }
 
-Value combine(Node& node, KelN_EltwiseLayer::Method method, const std::vector<Value>& values, bool is_last) {
-    if (values.size() == 1) return values[0];
-    const KelN_Tensor& first = node.tensor(values[0]);
-    const std::uint32_t layout = first.layout;
+// Values of one number of dimensions, so that they line up as ONNX wants it. The one with the largest batch comes
+// first.
+Layer add_eltwise(Node& node, KelN_EltwiseLayer::Method method, const std::vector<Operand>& operands) {
+    std::size_t rank = 0;
+    for (const Operand& operand : operands) rank = std::max(rank, operand.dims.size());
+    std::vector<Value> values;
+    for (const Operand& operand : operands) {
+        Dims dims = operand.dims;
+        dims.insert(dims.begin(), rank - dims.size(), 1);
+        const TensorForm form = form_of(dims);
+        const Value value = node.as(operand.value, form.shape, form.layout);
+        const bool larger = !values.empty() && form.shape[kN] > node.tensor(values[0]).shape[kN];
+        values.insert(larger ? values.begin() : values.end(), value);
+    }
     TensorForm form;
-    form.layout = layout;
+    form.layout = node.tensor(values[0]).layout;
     Layer layer = node.layer(Op::Eltwise, values, 1, form);
     layer.parameters<KelN_EltwiseLayer>().method = method;
+    return layer;
+}
+
+// The node's result, with the activation that follows.
+void give_combined(Node& node, KelN_EltwiseLayer::Method method, const std::vector<Operand>& operands) {
+    if (operands.size() == 1) return node.give(operands[0].value);
+    Layer layer = add_eltwise(node, method, operands);
     const Value out = layer.output();
-    if (!is_last) return out;
     const std::size_t rank = node.output_dims().size();
     const Fused activation =
         node.take_activation(node.tensor(out).shape[kC], rank == 5 ? 1 : rank - std::min<std::size_t>(rank, 3));
     layer.parameters<KelN_EltwiseLayer>().activation = activation.code;
     if (!activation.slopes.empty()) add_channels(layer, activation.slopes);
-    return out;
+    node.give(out);
 }
 
-// The operand that is known now, if there is one, goes into a Scale.
+// The input that is known now, if there is one beside a value, goes into a Scale.
 template <KelN_EltwiseLayer::Method method> void combine_all(Node& node) {
     for (std::size_t i = 0; i < 2 && node.inputs() == 2; ++i)
-        if (const Array* known = node.constant(i); known != nullptr && method != KelN_EltwiseLayer::kMaximum) {
+        if (const Array* known = node.constant(i); known != nullptr && node.constant(1 - i) == nullptr &&
+                                                   node.dims(1 - i).size() >= known->dims.size() &&
+                                                   node.dims(1 - i) == node.output_dims()) {
             const bool adds = method == KelN_EltwiseLayer::kSum;
             return node.give(
                 scale(node, node.input(1 - i), node.dims(1 - i), adds ? nullptr : known, adds ? known : nullptr));
         }
-    node.give(combine(node, method, operands(node, all_inputs(node)), true));
+    give_combined(node, method, all_inputs(node));
 }
 
-Value times(Node& node, Value value, double factor) {
+Value times(Node& node, const Operand& operand, double factor) {
     const Array array = single(factor);
-    return scale(node, value, node.output_dims(), &array, nullptr);
+    return scale(node, operand.value, operand.dims, &array, nullptr);
 }
 
-void negate(Node& node) { node.give(times(node, node.input(0), -1)); }
+void negate(Node& node) { node.give(times(node, {node.input(0), node.dims(0)}, -1)); }
 
 void subtract(Node& node) {
     const Array minus = single(-1);
-    if (const Array* known = node.constant(1)) {
+    if (const Array* known = node.constant(1); known != nullptr && node.dims(0) == node.output_dims()) {
         Array negative = *known;
         for (double& value : negative.values) value = -value;
         return node.give(scale(node, node.input(0), node.dims(0), nullptr, &negative));
     }
-    if (const Array* known = node.constant(0))
+    if (const Array* known = node.constant(0); known != nullptr && node.dims(1) == node.output_dims())
         return node.give(scale(node, node.input(1), node.dims(1), &minus, known));
-    const Value second = scale(node, node.input(1), node.dims(1), &minus, nullptr);
-    std::vector<Value> both = operands(node, {0});
-    Dims dims = node.dims(1);
-    dims.insert(dims.begin(), node.output_dims().size() - dims.size(), 1);
-    const TensorForm form = form_of(dims);
-    const Value lined_up = node.as(second, form.shape, form.layout);
-    both.insert(form.shape[kN] > node.tensor(both[0]).shape[kN] ? both.begin() : both.end(), lined_up);
-    node.give(combine(node, KelN_EltwiseLayer::kSum, both, true));
-}
-
-void divide(Node& node) {
-    Array reciprocal = node.known(1, "divisor");
-    for (double& value : reciprocal.values) value = 1 / value;
-    node.give(scale(node, node.input(0), node.dims(0), &reciprocal, nullptr));
+    std::vector<Operand> both = all_inputs(node);
+    both[1].value = times(node, both[1], -1);
+    give_combined(node, KelN_EltwiseLayer::kSum, both);
 }
 
 void mean(Node& node) {
-    const Value sum = combine(node, KelN_EltwiseLayer::kSum, operands(node, all_inputs(node)), false);
-    node.give(node.inputs() == 1 ? sum : times(node, sum, 1.0 / static_cast<double>(node.inputs())));
+    const std::vector<Operand> all = all_inputs(node);
+    if (all.size() == 1) return node.give(all[0].value);
+    const Value sum = combine(node, KelN_EltwiseLayer::kSum, all);
+    node.give(times(node, {sum, node.output_dims()}, 1.0 / static_cast<double>(all.size())));
 }
 
-// -max(-a, -b)
-void minimum(Node& node) {
-    std::vector<Value> values = operands(node, all_inputs(node));
-    if (values.size() == 1) return node.give(values[0]);
-    const Array minus = single(-1);
-    for (std::size_t i = 0; i < values.size(); ++i) {
-        const KelN_Tensor& tensor = node.tensor(values[i]);
-        const Dims dims{tensor.shape[kN], tensor.shape[kC], tensor.shape[kH], tensor.shape[kW]};
-        values[i] = scale(node, values[i], dims, &minus, nullptr);
-    }
-    node.give(times(node, combine(node, KelN_EltwiseLayer::kMaximum, values, false), -1));
-}
-
-void power(Node& node) {
-    const Array& exponent = node.known(1, "exponent");
-    const double n = exponent.values.empty() ? 0 : exponent.values[0];
-    if (exponent.values.size() != 1 || (n != 2 && n != 3)) node.refuse("only squares and cubes can be computed");
-    const std::vector<Value> same(static_cast<std::size_t>(n), node.input(0));
-    node.give(combine(node, KelN_EltwiseLayer::kProduct, same, true));
+// The largest or smallest of the inputs; the latter is -max(-a, -b). A single number is a bound.
+template <int sign> void extreme(Node& node) {
+    for (std::size_t i = 0; i < 2 && node.inputs() == 2; ++i)
+        if (const Array* known = node.constant(i);
+            known != nullptr && known->values.size() == 1 && node.dims(1 - i) == node.output_dims()) {
+            const float bound = known->floats()[0];
+            return node.give(clamp(node, node.input(1 - i), sign > 0 ? bound : -kNoBound, sign > 0 ? kNoBound : bound));
+        }
+    std::vector<Operand> all = all_inputs(node);
+    if (sign > 0 || all.size() == 1) return give_combined(node, KelN_EltwiseLayer::kMaximum, all);
+    for (Operand& operand : all) operand.value = times(node, operand, -1);
+    node.give(times(node, {combine(node, KelN_EltwiseLayer::kMaximum, all), node.output_dims()}, -1));
 }
 
 void batch_normalisation(Node& node) {
@@ -212,15 +189,19 @@ void dequantize(Node& node) {
     node.give(scale(node, node.input(0), node.dims(0), &factor, &addend));
 }
 
-// The net's output layer cuts the fraction off and keeps the bytes within their range.
+// Whole numbers within the range of bytes, which stay floats. Above 2^23 floats have no fraction: adding such a number
+// rounds.
 void quantize(Node& node) {
-    if (!node.leaves_net()) node.refuse("bytes are made at the net's end only");
-    if (node.has(2) && node.known(2, "zero point").type != onnx::TensorProto::UINT8)
-        node.refuse("its bytes have a sign");
+    if (node.is_half()) node.refuse("it rounds, which 16 bits cannot");
+    const bool has_sign = node.has(2) && node.known(2, "zero point").type == onnx::TensorProto::INT8;
+    constexpr double kRounding = 3 << 22;
     Array factor = along_axis(node, 1), addend = along_axis(node, 2);
     for (double& value : factor.values) value = 1 / value;
-    for (double& value : addend.values) value += 0.5;
-    node.give(scale(node, node.input(0), node.dims(0), &factor, &addend));
+    for (double& value : addend.values) value -= kRounding;
+    const Array rounding = single(kRounding);
+    const Value rounded = scale(node, node.input(0), node.dims(0), &factor, &rounding);
+    const Value whole = scale(node, rounded, node.dims(0), nullptr, &addend);
+    node.give(clamp(node, whole, has_sign ? -128 : 0, has_sign ? 127 : 255));
 }
 
 constexpr Operator kOperators[] = {
@@ -229,17 +210,15 @@ constexpr Operator kOperators[] = {
     {"BatchNormalization", batch_normalisation},
     {"Clip", clip},
     {"DequantizeLinear", dequantize},
-    {"Div", divide},
     {"HardSigmoid", hard_sigmoid},
     {"HardSwish", curve<Op::HardSwish>},
     {"LeakyRelu", leaky_relu},
-    {"Max", combine_all<KelN_EltwiseLayer::kMaximum>},
+    {"Max", extreme<1>},
     {"Mean", mean},
-    {"Min", minimum},
+    {"Min", extreme<-1>},
     {"Mul", combine_all<KelN_EltwiseLayer::kProduct>},
     {"Neg", negate},
     {"PRelu", prelu},
-    {"Pow", power},
     {"QuantizeLinear", quantize},
     {"Relu", curve<Op::ReLU>},
     {"Sigmoid", curve<Op::Sigmoid>},
@@ -249,6 +228,19 @@ constexpr Operator kOperators[] = {
 };
 
 } // namespace
+
+Value clamp(Node& node, Value value, float low, float high) {
+    const Value input = four_dimensions(node, value);
+    const std::uint32_t channels = node.tensor(input).shape[kC];
+    Layer layer = node.layer(Op::Clamp, {input});
+    add_channels(layer, std::vector<float>(channels, high));
+    add_channels(layer, std::vector<float>(channels, low));
+    return layer.output();
+}
+
+Value combine(Node& node, KelN_EltwiseLayer::Method method, const std::vector<Operand>& operands) {
+    return add_eltwise(node, method, operands).output();
+}
 
 constinit const Operators kElementwiseOperators{kOperators};
 

@@ -39,9 +39,26 @@ std::vector<float> spread(const Array* operand, const Dims& steps, const Dims& d
     return result;
 }
 
+// Channels would have a single element each.
+bool is_for_columns(const Dims& dims, const Array* operand) {
+    constexpr std::int64_t kFewRows = 4;
+    return dims.size() > 1 && dims.size() < 5 && AxisView(dims, 0, dims.size() - 1).size >= kFewRows &&
+           (operand == nullptr || (!operand->dims.empty() && operand->dims.back() > 1 &&
+                                   operand->dims.back() == std::ssize(operand->values)));
+}
+
+Value with_columns(Node& node, KelN_EltwiseLayer::Method method, Value value, const Dims& dims, const Array& columns) {
+    return combine(node, method, {{value, dims}, {node.make(columns), columns.dims}});
+}
+
 } // namespace
 
 Value scale(Node& node, Value value, const Dims& dims, const Array* factor, const Array* addend) {
+    if (is_for_columns(dims, factor) && is_for_columns(dims, addend)) {
+        if (factor != nullptr) value = with_columns(node, KelN_EltwiseLayer::kProduct, value, dims, *factor);
+        if (addend != nullptr) value = with_columns(node, KelN_EltwiseLayer::kSum, value, dims, *addend);
+        return value;
+    }
     const Dims none(dims.size(), 0);
     const Dims of_factor = factor != nullptr ? steps_of(node, *factor, dims) : none;
     const Dims of_addend = addend != nullptr ? steps_of(node, *addend, dims) : none;

@@ -112,6 +112,21 @@ void instance_normalisation(Node& node) {
     node.give(layer.output());
 }
 
+// Over the axes from one on. Files may leave the factors out that this stands for.
+void layer_normalisation(Node& node) {
+    const Dims& dims = node.dims(0);
+    const std::size_t axis = axis_of(node, node.integer("axis", -1), dims.size());
+    if (node.outputs() > 1) node.refuse("it gives its statistics");
+    const AxisView view(dims, axis, dims.size());
+    Layer layer = node.layer(Op::InstanceNorm, {node.as(node.input(0), {1, view.outer, 1, view.size, 1})});
+    layer.parameters<KelN_InstanceNormLayer>().epsilon = node.real("epsilon", 1e-5f);
+    const TensorForm form = form_of(dims);
+    const Value result = node.as(layer.output(), form.shape, form.layout);
+    if (!node.has(1)) return node.give(result);
+    const Array* addend = node.has(2) ? &node.known(2, "bias") : nullptr;
+    node.give(scale(node, result, dims, &node.known(1, "scale"), addend));
+}
+
 Value swap_batch_and_channels(Node& node, Value value) {
     Layer layer = node.layer(Op::Transpose, {value});
     constexpr std::uint32_t kSwapped[] = {1, 0, 2, 3};
@@ -133,32 +148,30 @@ void mean_variance_normalisation(Node& node) {
 }
 
 void matrix_product(Node& node) {
-    const Array *first = node.constant(0), *second = node.constant(1);
-    if (first == nullptr && second == nullptr) {
-        const Shape a = form_of(node.dims(0)).shape, b = form_of(node.dims(1)).shape;
-        if (a[kN] != b[kN] || a[kC] != b[kC] || a[kW] != b[kH]) node.refuse("its matrices differ in number");
-        return node.give(node.layer(Op::MatMul, {node.input(0), node.input(1)}).output());
+    const Array* known = node.constant(1);
+    if (known != nullptr && known->dims.size() == 2 && node.constant(0) == nullptr) {
+        const std::vector<float> addends = node.take_addends(static_cast<std::size_t>(known->dims[1]));
+        return node.give(multiply_rows(node, node.input(0), rows_of<float>(*known, false, 1), addends));
     }
-    const Array& known = first != nullptr ? *first : *second;
-    if (known.dims.size() != 2) node.refuse("its constant is more than one matrix");
-    const std::uint32_t rows = number(known.dims[0]), columns = number(known.dims[1]);
-    // A constant on the right wants the matrices below each other, as one.
-    const Dims& dims = node.dims(first != nullptr ? 1 : 0);
-    const Value value = first != nullptr
-                            ? node.input(1)
-                            : node.as(node.input(0), {1, 1, AxisView(dims, 0, dims.size() - 1).size, rows, 1});
-    Layer layer = node.layer(Op::MatMul, {value});
-    auto& product = layer.parameters<KelN_MatMulLayer>();
-    product.order = first != nullptr ? KelN_MatMulLayer::kConstantFirst : KelN_MatMulLayer::kConstantSecond;
-    product.output_extent = first != nullptr ? rows : columns;
-    layer.constant({1, 1, rows, columns, 1}, known.floats());
-    node.give(layer.output());
+    known = node.constant(0);
+    if (known != nullptr && known->dims.size() == 2) {
+        const std::uint32_t rows = number(known->dims[0]), columns = number(known->dims[1]);
+        Layer layer = node.layer(Op::MatMul, {node.input(1)});
+        layer.parameters<KelN_MatMulLayer>().order = KelN_MatMulLayer::kConstantFirst;
+        layer.parameters<KelN_MatMulLayer>().output_extent = rows;
+        layer.constant({1, 1, rows, columns, 1}, known->floats());
+        return node.give(layer.output());
+    }
+    const Shape a = form_of(node.dims(0)).shape, b = form_of(node.dims(1)).shape;
+    if (a[kN] != b[kN] || a[kC] != b[kC] || a[kW] != b[kH]) node.refuse("its matrices differ in number");
+    node.give(node.layer(Op::MatMul, {node.input(0), node.input(1)}).output());
 }
 
 constexpr Operator kOperators[] = {
     {"ArgMax", arg_max},
     {"Hardmax", hardmax},
     {"InstanceNormalization", instance_normalisation},
+    {"LayerNormalization", layer_normalisation},
     {"MatMul", matrix_product},
     {"MeanVarianceNormalization", mean_variance_normalisation},
     {"ReduceMax", reduce<KelN_ReductionLayer::kMaximum>},

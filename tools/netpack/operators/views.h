@@ -3,6 +3,7 @@
 
 #include <numeric>
 
+#include "engine/layers/elementwise.h"
 #include "netpack/packer.h"
 
 namespace nyxe::tools {
@@ -50,8 +51,55 @@ inline Value four_dimensions(Node& node, Value value) {
                            t.shape[engine::kW], 1});
 }
 
+// [length][outputs], or the other way round, as a row for each output.
+template <class T> std::vector<T> rows_of(const Array& matrix, bool has_rows, double factor) {
+    const auto rows = static_cast<std::size_t>(matrix.dims[has_rows ? 0 : 1]);
+    const std::size_t length = matrix.values.size() / rows;
+    std::vector<T> result(matrix.values.size());
+    for (std::size_t r = 0; r < rows; ++r)
+        for (std::size_t i = 0; i < length; ++i)
+            result[r * length + i] = static_cast<T>(matrix.values[has_rows ? r * length + i : i * rows + r] * factor);
+    return result;
+}
+
 // value x factor + addend. The operands have one element, one for each place on neighbouring axes, or one for each of
 // the value's; null: none.
 Value scale(Node& node, Value value, const Dims& dims, const Array* factor, const Array* addend);
+inline Array single(double value) { return {{}, 1, {value}}; }
+
+// Sums, products or maxima of values, which repeat along axes of one element.
+struct Operand {
+    Value value;
+    Dims dims;
+};
+Value combine(Node& node, engine::KelN_EltwiseLayer::Method method, const std::vector<Operand>& operands);
+
+// Values of one shape but for an axis, one behind the other.
+Value join(Node& node, const std::vector<Operand>& pieces, std::size_t axis);
+
+// The pieces between these points of an axis.
+std::vector<Value> cut_at(Node& node, Value value, const Dims& dims, std::size_t axis, const Dims& points);
+
+// The elements [first, last) of an axis, whose size becomes theirs.
+Value cut(Node& node, Value value, Dims& dims, std::size_t axis, std::int64_t first, std::int64_t last);
+
+// Within bounds.
+inline constexpr float kNoBound = 3.4028235e38f;
+Value clamp(Node& node, Value value, float low, float high);
+
+// A convolution that looks at single pixels.
+struct Pixels {
+    std::uint32_t outputs, groups = 1;
+    std::vector<float> factors, addends; // [output][input of the group], [output]
+    std::uint32_t stride_h = 1, stride_w = 1;
+    std::int32_t top = 0, left = 0, bottom = 0, right = 0; // zeros around the picture
+};
+Value convolve(Node& node, Value value, const Pixels& pixels);
+
+// Products of a value's rows with others, [column][length], and an addend for each column.
+Value multiply_rows(Node& node, Value value, const std::vector<float>& columns, const std::vector<float>& addends);
+
+// 1/x, also of negative ones.
+Value reciprocal(Node& node, Value value);
 
 } // namespace nyxe::tools
