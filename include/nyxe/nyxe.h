@@ -129,7 +129,8 @@ NYXE_API int32_t KEL_NYXE_AddOneInputInfo(void* handle, const _tag_RAWFrameInfo*
 /*
  * Runs the capture and writes the output frame and its valid rectangle. The input frames serve as working
  * memory and hold no picture afterwards. Each needs memory of its own; the output may take the place of one.
- * The picture has the format of the frames, whichever RAW format the output names.
+ * The picture has the format of the frames, whichever RAW format the output names. After a failure or a
+ * cancelled run it is a lesser one, in the same form; the rectangle is empty when there is none at all.
  * `scene_mode` is 0, 6 for calmer shadows or, in camera states 1 and 2, 5 for the long exposure alone, brightened.
  * When a callback is given, `parameter` must be null or point to at least three 64-bit words; the third may
  * hold the address of an int32_t that receives the reference index: 2 plus the frame's place in the burst of the

@@ -108,8 +108,6 @@ int CaptureSession::process(const ProcessRequest& request) {
     if (const int result = check_capture(request)) return result;
     dump_input_info({capture_, param_.cameramode, request.scene_mode, request.faces});
 
-    const OvlxImage& wanted = request.output->frames[0];
-    *request.rect = {0, 0, wanted.width, wanted.height};
     capture_done_ = true;
     struct CopiesUsedUp {
         ~CopiesUsedUp() {
@@ -151,10 +149,7 @@ int CaptureSession::run(const ProcessRequest& request) {
                                      output.image(), called ? request.callback : default_progress_callback,
                                      called ? request.callback_parameter : nullptr);
     output.deliver();
-
-    const __tag_rect& valid = param.out_rect;
-    const bool has_picture = result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED;
-    if (has_picture && valid.right > valid.left && valid.bottom > valid.top) *request.rect = valid;
+    *request.rect = param.out_rect;
     return result;
 }
 

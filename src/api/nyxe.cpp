@@ -69,6 +69,7 @@ std::int32_t KEL_NYXE_Process(void* handle, const KEL_NYXE_Faces* faces, const _
                               KEL_NYXE_ProgressCallback callback, void* parameter, std::int64_t,
                               std::int32_t frame_tag) {
     return with_session(handle, [&](Session& session) {
+        if (rect != nullptr) *rect = {}; // until there is a picture
         return session.process({faces, output, user_data, scene_mode, rect, callback, parameter, frame_tag});
     });
 }

@@ -66,13 +66,22 @@ int CaptureRun::run() {
     if (cancelled_) result = KEL_NYXE_ERR_CANCELLED;
     if (result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED) return result;
     engine_.denoiser.abandon();
-    if (set_.hdr_frames.empty()) return result; // it failed before there was a frame to show
+    if (!has_single_frame()) return result;
     if (cancelled_) return end_with_single_frame(Ending::kNoPicture, result);
     PRAX_qv::notice("the picture is a single frame: error code %d", result);
     // Memory may be short: the frame is there before anything is made of it.
     end_with_single_frame(Ending::kFallback, result);
     if (result != KEL_NYXE_ERR_INVALID_PARAM) guarded([&] { return fall_back(result); });
     return result;
+}
+
+// Whether there is a frame to show. Memory may have run out before the exposures were corrected.
+bool CaptureRun::has_single_frame() {
+    const auto correct = [&] {
+        correct_exposures();
+        return KEL_NYXE_OK;
+    };
+    return corrected_ || (!set_.hdr_frames.empty() && guarded(correct) == KEL_NYXE_OK);
 }
 
 int CaptureRun::run_stages() {

@@ -51,6 +51,7 @@ public:
 
 private:
     int run_stages();
+    bool has_single_frame();
 
     // The stages, in their order.
     int preprocess_frames();
@@ -94,6 +95,7 @@ private:
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
     DarkerExposures darker_;
     float ex_dgain_ = 1; // what the merged frame was divided by for the denoiser
+    bool corrected_ = false; // the exposures have no black level and lens shading any more
     bool cancelled_ = false;
     bool wrote_output_ = false;
     RunRecord record_;

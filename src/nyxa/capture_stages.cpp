@@ -74,6 +74,7 @@ void CaptureRun::correct_exposures() {
     if (choose_merge() == MergeMode::kPlexo) gain_map_ = as_mat(output_frame());
     make_gain_map();
     for (const _tag_RAWImage& frame : set_.hdr_frames) apply_lsc_digitalgain(frame, gain_map_);
+    corrected_ = true;
     passed(2);
 }
 

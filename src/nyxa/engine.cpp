@@ -73,6 +73,13 @@ void finish_output(const CaptureRun& run, int bits, OvlxImage& output) {
     revert_scale_colors(picture, reference.awb_gain, reference.bayer, scale, bits);
 }
 
+// Empty without a picture; all of a picture that names no smaller one.
+__tag_rect valid_area(const CaptureRun& run, const __tag_rect& narrowed, const OvlxImage& output) {
+    if (!run.wrote_output()) return {};
+    const bool empty = narrowed.right <= narrowed.left || narrowed.bottom <= narrowed.top;
+    return empty ? __tag_rect{0, 0, output.width, output.height} : narrowed;
+}
+
 } // namespace
 
 int Duskmerge_Init(void* memory_manager, Engine*& engine, const DSKMG_Param& param) {
@@ -113,6 +120,7 @@ int Duskmerge_Run(void*, Engine* engine, const std::vector<_tag_RAWImage>& frame
     CaptureRun run(*engine, std::move(own), param, output, {callback, callback_parameter});
     const int result = run.run();
     finish_output(run, frames[0].depth, output);
+    param.out_rect = valid_area(run, param.out_rect, output);
     logPrint(PRAX_qv::kInfo, "%s return error code=%d", __func__, result);
     return result;
 }

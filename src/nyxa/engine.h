@@ -17,8 +17,9 @@ struct Engine;
 int Duskmerge_Init(void* memory_manager, Engine*& engine, const DSKMG_Param& param);
 
 // Frames come in capture order; their samples serve as working memory. Writes the output's plane 0 (tight rows, the
-// size and format of the frames) and sets `out_rect` and `ref_idx` of `param`. `callback` is never null; a result of 6
-// ends the run with KEL_NYXE_ERR_CANCELLED. The engine can run again after any result.
+// size and format of the frames) and sets `out_rect` and `ref_idx` of `param`; `out_rect` is empty without a picture.
+// `callback` is never null; a result of 6 ends the run with KEL_NYXE_ERR_CANCELLED. The engine can run again after any
+// result.
 int Duskmerge_Run(void* memory_manager, Engine* engine, const std::vector<_tag_RAWImage>& frames, DSKMG_Param& param,
                   OvlxImage& output, KEL_NYXE_ProgressCallback callback, void* callback_parameter);
 

@@ -145,8 +145,9 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     param.ref_idx = reference + 2;
     logPrint(PRAX_qv::kDebug, "pDskaram->ref_idx=%d", param.ref_idx);
 
-    set.hdr_frames.assign(frames.begin(), frames.begin() + bracket.exposures - 1);
-    set.hdr_frames.push_back(set.mf_frames[0]);
+    std::vector<_tag_RAWImage> exposures(frames.begin(), frames.begin() + bracket.exposures);
+    exposures.back() = set.mf_frames[0];
+    set.hdr_frames = std::move(exposures); // whole or not at all: its last frame is what a failed run shows
     detach(set.hdr_frames.back(), set.reference_copy);
     if (param.ai_workmode == 1) {
         set.fusion.create(frames[0].height, frames[0].width, CV_32SC1);
