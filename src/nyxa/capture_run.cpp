@@ -71,7 +71,7 @@ int CaptureRun::run() {
     PRAX_qv::notice("the picture is a single frame: error code %d", result);
     // Memory may be short: the frame is there before anything is made of it.
     end_with_single_frame(Ending::kFallback, result);
-    if (result != KEL_NYXE_ERR_INVALID_PARAM) guarded([&] { return fall_back(result); });
+    guarded([&] { return fall_back(result); });
     return result;
 }
 

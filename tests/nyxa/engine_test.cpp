@@ -160,6 +160,19 @@ TEST(Engine, DenoisesTheSingleFrameThatAFailedMergeLeaves) {
     EXPECT_TRUE(has_stage(shot.record, "denoise"));
 }
 
+TEST(Engine, DenoisesTheLastOfEqualExposures) {
+    sim::CaptureSettings settings;
+    settings.exposures = {{}, {}, {}};
+    const sim::SimulatedCapture original = sim::simulate(sim::street_scene(640, 528).dimmed(0.5f), settings);
+    sim::SimulatedCapture capture = original;
+    EngineShot shot(capture);
+    use_denoiser(shot.param);
+    EXPECT_EQ(shot.run(), KEL_NYXE_ERR_INVALID_PARAM);
+    capture = original;
+    const sim::Picture picture = {view_of<const std::uint16_t>(shot.output), 0};
+    EXPECT_GT(sim::score(picture, sim::picture(capture.records()[2]), original.truth(2)).gain, 6);
+}
+
 // In the last camera state the caller names the frame that the picture shall show.
 TEST(Engine, TakesEveryCameraState) {
     const sim::SimulatedCapture original = sim::simulate(sim::street_scene(640, 528));
