@@ -97,10 +97,11 @@ void OclMfStart(OclMfState& state, const HostFrame& reference, const std::functi
     };
     state.isRef = true;
     state.merged = 1;
-    state.noise_measured = false;
+    state.noise_scale = 0;
     OclMem& small = state.pyrRef[plexo_tuning::finestLevel];
     look_at(state, reference, state.lumRef, small);
     fetch_small_gray(state, small);
+    OclChoosePieces(state);
     OclFlowPrepare(state);
     expect_noise(state, 1);
     if (!state.small_gray.empty()) state.camera.emplace(state.small_gray); // while the GPU is busy

@@ -31,7 +31,6 @@ template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) 
 // and keeps a small say: a smaller gain is meant to merge a little less.
 float measured_noise(OclMfState& state) {
     constexpr std::size_t kRun = 64;
-    constexpr float kGrain = 2.6f;  // the difference between two frames, in variances of one
     constexpr float kUsual = 0.42f; // the model is generous
     constexpr float kSay = 0.125f;
     const std::vector<std::int32_t> difference = read_sparse<std::int32_t>(state.env, state.diff);
@@ -50,12 +49,38 @@ float measured_noise(OclMfState& state) {
             model += expected[i];
         }
         by_difference.push_back(found / model);
-        by_grain.push_back(kGrain * grain / model);
+        by_grain.push_back(kNoiseOfTwo * grain / model);
     }
     if (state.env.failed() || by_grain.empty()) return kUsual;
     constexpr float kLeast = 0.02f; // a burst without noise still has rounding errors
     const float noise = std::max(std::min(median(by_difference), median(by_grain)), kLeast);
     return noise * std::pow(kUsual / noise, kSay);
+}
+
+// The squares of what the current frame differs in from the reference, whose luminance is `reference`.
+void compare(OclMfState& state, const OclMem& reference) {
+    constexpr const char* kName = "warp_diff_kernel_ocl";
+    constexpr WorkSize kLocal = {32, 16};
+    constexpr int kHalf = 0; // the flow is as large as the luminance
+    const OclMem& lum = state.lumCur;
+    const OclMem& flow = state.flow;
+    const int last_row = flow.rows - 1;
+    const int last_column = flow.cols / 2 - 1;
+    state.env.launch("Knl_warp_diff", kName, {lum.cols, lum.rows}, kLocal, lum, lum.pitch, lum.cols, lum.rows, flow,
+                     flow.pitch, last_row, last_column, kHalf, 1.0f, reference, state.diff, lum.pitch, lum.cols,
+                     lum.rows);
+    state.env.launch("Knl_warp_diff_colour", kName, {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, kLocal, state.yuvCur,
+                     state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff, lum.pitch, lum.cols, lum.rows);
+}
+
+// Where the reference shows fine structure that the blurred frame lacks.
+void weigh_structure(OclMfState& state) {
+    constexpr const char* kName = "weigh_structure";
+    const OclMem& lum = state.lumRef;
+    state.env.launch("Knl_lost_7x7_step1", kName, {quarters(lum.cols), lum.rows}, {32, 1}, lum, state.lumBlurred,
+                     lum.pitch, state.boxSum, lum.cols, lum.rows);
+    state.env.launch("Knl_lost_7x7_step2", kName, {eighths(lum.cols), lum.rows}, {128, 4}, state.boxSum, state.noiseRef,
+                     lum.pitch, state.weight, lum.cols, lum.rows, HandSteps(state.way).noise_lost() / kNoiseOfTwo);
 }
 
 } // namespace
@@ -73,20 +98,15 @@ void expect_noise(OclMfState& state, float scale) {
 void warp_diff_kernel_ocl(OclMfState& state) {
     OclEnv& env = state.env;
     const OclMem& lum = state.lumCur;
-    const OclMem& flow = state.flow;
-    const int last_row = flow.rows - 1;
-    const int last_column = flow.cols / 2 - 1;
-    constexpr int kHalf = 0; // the flow is as large as the luminance
-    env.launch("Knl_warp_diff", "warp_diff_kernel_ocl", {lum.cols, lum.rows}, {32, 16}, lum, lum.pitch, lum.cols,
-               lum.rows, flow, flow.pitch, last_row, last_column, kHalf, 1.0f, state.lumRef, state.diff, lum.pitch,
-               lum.cols, lum.rows);
-    env.launch("Knl_warp_diff_colour", "warp_diff_kernel_ocl", {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, {32, 16},
-               state.yuvCur, state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff, lum.pitch, lum.cols,
-               lum.rows);
-    if (!state.noise_measured) {
-        expect_noise(state, measured_noise(state));
-        state.noise_measured = true;
+    const bool first = state.noise_scale == 0;
+    if (first) {
+        compare(state, state.lumRef);
+        state.noise_scale = measured_noise(state);
+        expect_noise(state, state.noise_scale);
     }
+    OclFindBlur(state);
+    const bool blurred = state.way != cv::Point2f();
+    if (blurred || !first) compare(state, blurred ? state.lumBlurred : state.lumRef);
 
     env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", {quarters(lum.cols), lum.rows}, {32, 1}, state.diff,
                lum.pitch, state.boxSum, lum.pitch, lum.cols, lum.rows);
@@ -99,15 +119,25 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", {eighths(lum.cols), lum.rows}, {128, 4}, state.boxSum,
                state.noiseRef, lum.pitch, state.weight, lum.pitch, lum.cols, lum.rows, trust, searched ? trust.cols : 0,
                trust.rows, kPatches.patch_stride << kFinest, kPatches.patch_size_half << kFinest);
+    if (blurred) weigh_structure(state);
 }
 
 void Fusion_25_kernel_ocl(OclMfState& state) {
+    constexpr const char* kName = "Fusion_25_kernel_ocl";
+    constexpr WorkSize kLocal = {64, 8};
     const OclMem& yuv = state.yuvCur;
     const OclMem& flow = state.flow;
     const OclMem& accum = state.accum;
-    state.env.launch("Knl_Fusion_25", "Fusion_25_kernel_ocl", {(flow.cols / 2 + 1) / 2, flow.rows}, {64, 8}, yuv,
-                     yuv.pitch, yuv.cols / 3, yuv.rows, flow, flow.pitch, state.yuvRef, state.yuvRef.pitch,
-                     state.weight, state.weight.pitch, accum, accum.pitch, ++state.merged);
+    const WorkSize pairs = {(flow.cols / 2 + 1) / 2, flow.rows};
+    ++state.merged;
+    if (state.way == cv::Point2f())
+        state.env.launch("Knl_Fusion_25", kName, pairs, kLocal, yuv, yuv.pitch, yuv.cols / 3, yuv.rows, flow,
+                         flow.pitch, state.yuvRef, state.yuvRef.pitch, state.weight, state.weight.pitch, accum,
+                         accum.pitch, state.merged);
+    else
+        state.env.launch("Knl_Fusion_blurred", kName, pairs, kLocal, yuv, yuv.pitch, yuv.cols / 3, yuv.rows, flow,
+                         flow.pitch, state.yuvRef, state.yuvRef.pitch, state.weight, state.weight.pitch, accum,
+                         accum.pitch, state.merged, as_argument(HandSteps(2 * state.way)));
 }
 
 } // namespace nyxe::plexo

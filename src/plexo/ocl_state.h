@@ -4,12 +4,14 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include <opencv2/core.hpp>
 
 #include "ocl/ocl_env.h"
 #include "ocl/ocl_mem.h"
 #include "plexo/plexo_tuning.h"
+#include "registration/hand_path.h"
 #include "registration/registration.h"
 
 namespace nyxe::plexo {
@@ -38,15 +40,16 @@ struct Images {
     OclMem yuvRef; // H x 3W i16: and of the reference, in the output's memory where rows are as long there
 
     // Half resolution, H/2 x W/2.
-    OclMem lumCur;   // i16 luminance, 0..2047
-    OclMem weight;   // i16, in lumCur: how much of the frame counts, 1024 = in full
-    OclMem lumNext;  // i16
-    OclMem lumRef;   // i16
-    OclMem gray;     // u8, of the frame that was taken in last
-    OclMem flow;     // H/2 x 2(W/2) f32: where each pixel of the reference lies in the current frame, (x, y) offsets
-    OclMem noiseRef; // f32: expected noise of the reference
-    OclMem boxSum;   // i32
-    OclMem diff;     // i32
+    OclMem lumCur;     // i16 luminance, 0..2047
+    OclMem weight;     // i16, in lumCur: how much of the frame counts, 1024 = in full; above it 5 bits for blur
+    OclMem lumNext;    // i16
+    OclMem lumRef;     // i16
+    OclMem gray;       // u8, of the frame that was taken in last
+    OclMem flow;       // H/2 x 2(W/2) f32: where each pixel of the reference lies in the current frame, (x, y) offsets
+    OclMem noiseRef;   // f32: expected noise of the reference
+    OclMem boxSum;     // i32
+    OclMem diff;       // i32
+    OclMem lumBlurred; // i16, for blurred frames: lumRef as it would be if the hand had moved as in this frame
 
     OclMem lscTable; // lscRows x 4 lscCols f32: four gains a grid point, by position in the filter cell
     OclMem lscMap;   // H/2 x 4 lscCols f32: the same for each row of filter cells, 1024 = 1.0
@@ -61,6 +64,7 @@ struct Images {
     OclMem smallNext; // becomes the finest level of pyrCur
     std::array<OclMem, 5> tensorAux;
     OclMem patchStart, patchFlow; // of one level at a time
+    OclMem pieceCorners;          // i32: x and y of the pieces in which blur is measured
     OclMem patchCost;             // after the search: how far each patch can be trusted, 0 to 1
 };
 
@@ -74,7 +78,10 @@ struct OclMfState : Images {
     std::optional<BurstRegistration> camera; // finds the camera's motion since the reference
     std::optional<Homography> motion;        // and that is it, for the frame that was taken in last
     int merged = 0;                          // frames so far; the accumulator begins with the second one
-    bool noise_measured = false;             // noiseRef stands for the noise of this burst, not of the sensor's model
+    float noise_scale = 0;         // this burst's noise in noiseRef, in terms of the sensor's model; 0: not known yet
+    std::vector<cv::Point> pieces; // of the reference: see pieceCorners
+    std::optional<HandPath> hand;  // finds how the hand moved within a frame
+    cv::Point2f way;               // and that is it, in pixels of half the frame's resolution; 0 for sharp frames
 
     void release();
 };

@@ -35,6 +35,16 @@ void OclSearchMotion(OclMfState& state);
 void OclSettleMotion(OclMfState& state);
 void OclDenseFlow(OclMfState& state);
 
+// Where the reference shows enough to measure the blur of the others.
+void OclChoosePieces(OclMfState& state);
+
+// How the hand moved within the current frame, to `way`, and if it did, lumRef as if it had been moved alike.
+void OclFindBlur(OclMfState& state);
+cl_float4 as_argument(const HandSteps& way);
+
+// How much two frames differ by noise, in variances of one.
+constexpr float kNoiseOfTwo = 2.6f;
+
 // From lumRef to noiseRef: how much noise alone makes two frames differ, `scale` times the sensor's noise model.
 void expect_noise(OclMfState& state, float scale);
 

@@ -79,10 +79,15 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_Box0_7x7_step2", "int* int float* int 3 float 2"},
     {"Knl_warp_diff", "short* int 3 float* int 4 float short* int* int 3"},
     {"Knl_warp_diff_colour", "short* 2 int float* int int* int 3"},
+    {"Knl_cut_pieces", "short* int 3 float* int 2 int* int float* int 2"},
+    {"Knl_blur", "short* 2 int 3 float4"},
+    {"Knl_lost_7x7_step1", "short* 2 int int* int 2"},
+    {"Knl_lost_7x7_step2", "int* float* int ushort* int 2 float"},
     {"Knl_Box_7x7_step1", "int* int int* int 3"},
     {"Knl_Box_7x7_step2", "int* float* int short* int 3 float* int 4"},
     {"Knl_Fusion_1", "short* int int* int 3"},
-    {"Knl_Fusion_25", "short* int 3 float* int short* int short* int int* int 2"},
+    {"Knl_Fusion_25", "short* int 3 float* int short* int ushort* int int* int 2"},
+    {"Knl_Fusion_blurred", "short* int 3 float* int short* int ushort* int int* int 2 float4"},
     {"Knl_Normalize", "int* int ushort* int 3"},
 };
 

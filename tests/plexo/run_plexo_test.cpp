@@ -1,8 +1,6 @@
 // The GPU merge as the pipeline runs it, on simulated bursts, judged against the truth.
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <thread>
@@ -60,22 +58,6 @@ struct Shape {
     int demosaic = 0;
 };
 
-// As most sensors have it, a little off in each colour.
-void tell_black_levels_apart(tools::Capture& capture) {
-    constexpr std::array<int, 4> kOffset = {0, 1, 2, -1}; // in 10-bit units
-    for (tools::CapturedFrame& frame : capture.frames) {
-        const auto at = [&](int position) { return kOffset[position] * (1 << (capture.depth - 10)); };
-        for (int position = 0; position < 4; ++position)
-            frame.info.blackLevel[position] += static_cast<std::uint32_t>(at(position));
-        for (int y = 0; y < capture.height; ++y)
-            for (int x = 0; x < capture.width; ++x) {
-                std::uint16_t& sample = frame.samples[static_cast<std::size_t>(y) * (capture.pitch / 2) + x];
-                sample =
-                    static_cast<std::uint16_t>(std::clamp(sample + at(y % 2 * 2 + x % 2), 0, (1 << capture.depth) - 1));
-            }
-    }
-}
-
 class SingleFrame : public testing::TestWithParam<Shape> {};
 
 // Demosaicing keeps the samples that were there, so one frame comes back as it went in, but for its corrections.
@@ -84,8 +66,8 @@ TEST_P(SingleFrame, ComesBackCorrected) {
     sim::CaptureSettings settings = sim::burst(1);
     settings.bayer = shape.bayer;
     settings.depth = shape.depth;
+    settings.black_levels = {64, 65, 66, 63};
     tools::Capture capture = sim::simulate(sim::street_scene(shape.width, shape.height).dimmed(0.5f), settings);
-    tell_black_levels_apart(capture);
 
     tools::Capture expected = capture;
     _tag_RAWImage frame = expected.records()[0];
@@ -149,6 +131,22 @@ TEST(Burst, TrustsItsOwnNoiseMoreThanTheTuning) {
     ASSERT_EQ(still.result, 0);
     EXPECT_GE(still.score.gain, 7);
     EXPECT_GE(still.score.detail, 0.8);
+}
+
+// The hand moves in all frames but the reference.
+TEST(Burst, KeepsTheDetailOfItsOneSharpFrame) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.sensor_gain = 4;
+    const sim::Scene scene = sim::room_scene(1280, 960);
+    const Score still = merge_and_score(gpu.engine, scene, settings);
+    for (std::size_t i = 1; i < settings.exposures.size(); ++i) settings.exposures[i].blur = 8;
+    const Score blurred = merge_and_score(gpu.engine, scene, settings);
+    std::printf("still: %.2f dB, detail %.3f; blurred: %.2f dB, detail %.3f\n", still.score.gain, still.score.detail,
+                blurred.score.gain, blurred.score.detail);
+    EXPECT_GE(blurred.score.detail, 0.84 * still.score.detail);
+    EXPECT_GE(blurred.score.gain, 0.6 * still.score.gain);
 }
 
 TEST(Burst, LeavesNoGhosts) {

@@ -92,9 +92,7 @@ FILL(Knl_AHD_InterR2, pSrcR, 1, 1)
 FILL(Knl_AHD_InterR3, pSrcR, 1, 0)
 
 // The cube root of CIELab, of light from 0 to 1.
-float lightness(float light) {
-    return light > 0.008856f ? power(light, 1.0f / 3.0f) : 7.787f * light + 16.0f / 116.0f;
-}
+float lightness(float light) { return light > 0.008856f ? power(light, 1.0f / 3.0f) : 7.787f * light + 16.0f / 116.0f; }
 
 // To CIELab: four 16-bit values a pixel, the last one unused. cam0 to cam2 turn R, G, B into X, Y, Z.
 kernel void Knl_CIELab2(global const short* pSrcB, global const short* pSrcG, global const short* pSrcR, int src_width,
@@ -180,10 +178,10 @@ kernel void Knl_Box(global const uchar* pSrc, int src_width, int src_height, int
 
 // Leaves in the planes of direction 0 what the more even direction has, or the mean where both are alike. Two pixels
 // a work item.
-kernel void Knl_HO2BGR(global const uchar* pSrc0, global const uchar* pSrc1, global short* pSrcB0,
-                       global short* pSrcG0, global short* pSrcR0, global const short* pSrcB1,
-                       global const short* pSrcG1, global const short* pSrcR1, int src_pitch, int width, int height,
-                       int pitch, int wstart, int hstart) {
+kernel void Knl_HO2BGR(global const uchar* pSrc0, global const uchar* pSrc1, global short* pSrcB0, global short* pSrcG0,
+                       global short* pSrcR0, global const short* pSrcB1, global const short* pSrcG1,
+                       global const short* pSrcR1, int src_pitch, int width, int height, int pitch, int wstart,
+                       int hstart) {
     const int first = get_global_id(0) * 2 + wstart;
     const int y = get_global_id(1) + hstart;
     if (y >= height) return;
@@ -220,14 +218,15 @@ short median9(global const short* at, int pitch) {
     short a = at[-pitch - 1], b = at[-pitch], c = at[-pitch + 1];
     short d = at[-1], e = at[0], f = at[1];
     short g = at[pitch - 1], h = at[pitch], i = at[pitch + 1];
-    SORT(a, b) SORT(b, c) SORT(a, b)
-    SORT(d, e) SORT(e, f) SORT(d, e)
-    SORT(g, h) SORT(h, i) SORT(g, h)
-    // The largest of the lowest, the middle one of the middle and the lowest of the largest have the median among them.
-    short low = max(max(a, d), g), high = min(min(c, f), i);
+    SORT(a, b)
+    SORT(b, c)
+    SORT(a, b) SORT(d, e) SORT(e, f) SORT(d, e) SORT(g, h) SORT(h, i) SORT(g, h)
+        // The largest of the lowest, the middle one of the middle and the lowest of the largest have the median among
+        // them.
+        short low = max(max(a, d), g),
+              high = min(min(c, f), i);
     short middle = max(min(b, e), min(max(b, e), h));
-    SORT(low, middle) SORT(middle, high) SORT(low, middle)
-    return middle;
+    SORT(low, middle) SORT(middle, high) SORT(low, middle) return middle;
 }
 
 kernel void Knl_MedianFilter1_1(global const short* pSrcB, global const short* pSrcR, global short* pDstB,

@@ -56,8 +56,8 @@ kernel void Knl_densification(global const float2* restrict S_ptr, global const 
             const int there_y = clamp((int)floor(y + move.y + 0.5f), 0, h - 1) + border_size;
             const float8 apart = fabs(load8(i1 + there_y * i1_pitch + there_x) - here);
             const float8 least = between ? (inside ? fmax(apart, 2.0f) : 2.0f) : 2.0f;
-            const float8 share = (corner & 1 ? share_right : 1.0f - share_right) *
-                                 (corner & 2 ? from_top - top : top + 1 - from_top);
+            const float8 share =
+                (corner & 1 ? share_right : 1.0f - share_right) * (corner & 2 ? from_top - top : top + 1 - from_top);
             const float8 weight = share / least;
             sum_x += weight * move.x;
             sum_y += weight * move.y;

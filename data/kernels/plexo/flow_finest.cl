@@ -7,8 +7,8 @@
 
 kernel void Knl_patch_inverse_search_fwd0_1(global const float2* U_ptr, global const uchar* I0_ptr,
                                             global const uchar* I1_ptr, int u_pitch, int i1_pitch, int w, int h, int p,
-                                            int ws, int hs, global float2* S_ptr, global float* Min_ptr,
-                                            int patch_size, int patch_stride, int patch_size_half, int border_size) {
+                                            int ws, int hs, global float2* S_ptr, global float* Min_ptr, int patch_size,
+                                            int patch_stride, int patch_size_half, int border_size) {
     const int row = get_global_id(0);
     if (row >= hs) return;
     float2 previous = START(0, row);
@@ -17,8 +17,10 @@ kernel void Knl_patch_inverse_search_fwd0_1(global const float2* U_ptr, global c
         float least = COST(column, row, own);
         if (column > 0) {
             const float cost = COST(column, row, previous);
-            if (cost < CLEARLY * least) least = cost;
-            else previous = own;
+            if (cost < CLEARLY * least)
+                least = cost;
+            else
+                previous = own;
         }
         S_ptr[row * ws + column] = previous;
         Min_ptr[row * ws + column] = least;
@@ -28,7 +30,7 @@ kernel void Knl_patch_inverse_search_fwd0_1(global const float2* U_ptr, global c
 // Gives a patch the neighbour's move when that costs less.
 #define SPREAD(column, row, neighbour)                                                                                 \
     {                                                                                                                  \
-        const int patch = (row) * ws + (column);                                                                       \
+        const int patch = (row)*ws + (column);                                                                         \
         const float2 other = S_ptr[neighbour];                                                                         \
         const float cost = COST(column, row, other);                                                                   \
         if (cost < CLEARLY * Min_ptr[patch]) {                                                                         \
@@ -47,8 +49,8 @@ kernel void Knl_patch_inverse_search_bwd_ver(global const uchar* I0_ptr, global 
 }
 
 kernel void Knl_patch_inverse_search_fwd_ver(global const float2* U_ptr, global const uchar* I0_ptr,
-                                             global const uchar* I1_ptr, int u_pitch, int i1_pitch, int w, int h,
-                                             int p, int ws, int hs, global float2* S_ptr, global float* Min_ptr,
+                                             global const uchar* I1_ptr, int u_pitch, int i1_pitch, int w, int h, int p,
+                                             int ws, int hs, global float2* S_ptr, global float* Min_ptr,
                                              int patch_size, int patch_stride, int patch_size_half, int border_size) {
     const int column = get_global_id(0);
     if (column >= ws) return;
@@ -107,10 +109,10 @@ float2 settle(float2 start, global const uchar* I0, int p, global const uchar* I
     return length(move - start) < 1.0f ? move : start;
 }
 
-kernel void Knl_patch_inverse_search_bwd0_1(global const uchar* I0_ptr, global const uchar* I1_ptr, int w, int h,
-                                            int p, int ws, int hs, global float2* S_ptr, global float* Min_ptr,
-                                            int i1_pitch, int s_pitch, int patch_size, int patch_stride,
-                                            int patch_size_half, int border_size) {
+kernel void Knl_patch_inverse_search_bwd0_1(global const uchar* I0_ptr, global const uchar* I1_ptr, int w, int h, int p,
+                                            int ws, int hs, global float2* S_ptr, global float* Min_ptr, int i1_pitch,
+                                            int s_pitch, int patch_size, int patch_stride, int patch_size_half,
+                                            int border_size) {
     const int row = get_global_id(0);
     if (row >= hs) return;
     for (int column = ws - 2; column >= 0; --column) SPREAD(column, row, patch + 1)
@@ -157,9 +159,9 @@ kernel void Knl_follow_camera(global const uchar* I0_ptr, global const uchar* I1
 // Faint movers hide in the noise of single pixels, but not in the mean of an area. From 0 to 1, how far the brightness
 // around each patch is that of the frame where the patch was found.
 #define AREA 16
-#define FLICKER 0.01f     // of the gray level: what lamps do
+#define FLICKER 0.01f      // of the gray level: what lamps do
 #define CLIPPED_NOISE 0.3f // of the difference: where noise ends at black, it lifts the mean
-#define CLEAR_SHIFT 12.0f // in variances of the mean; counts half
+#define CLEAR_SHIFT 12.0f  // in variances of the mean; counts half
 
 kernel void Knl_patch_trust(global const uchar* I0_ptr, global const uchar* I1_ptr, int w, int h, int p, int ws, int hs,
                             global const float2* S_ptr, global float* trust, int i1_pitch, int patch_size,

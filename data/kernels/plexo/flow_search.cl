@@ -145,12 +145,14 @@ float2 descend(float2 start, global const uchar* patch, int p, global const ucha
             h, patch_size, border_size)
 
 // One patch a work item.
-kernel void Knl_patch_inverse_search_fwd_2(
-    global const float2* U_ptr, global const uchar* I0_ptr, global const uchar* I1_ptr, global const short* I0x_ptr,
-    global const short* I0y_ptr, global const float* xx_ptr, global const float* yy_ptr, global const float* xy_ptr,
-    global const float* x_ptr, global const float* y_ptr, int u_pitch, int i1_pitch, int w, int h, int p, int ws,
-    int hs, int num_inner_iter, global float2* S_ptr, int patch_size, int patch_stride, int patch_size_half,
-    int border_size) {
+kernel void Knl_patch_inverse_search_fwd_2(global const float2* U_ptr, global const uchar* I0_ptr,
+                                           global const uchar* I1_ptr, global const short* I0x_ptr,
+                                           global const short* I0y_ptr, global const float* xx_ptr,
+                                           global const float* yy_ptr, global const float* xy_ptr,
+                                           global const float* x_ptr, global const float* y_ptr, int u_pitch,
+                                           int i1_pitch, int w, int h, int p, int ws, int hs, int num_inner_iter,
+                                           global float2* S_ptr, int patch_size, int patch_stride, int patch_size_half,
+                                           int border_size) {
     const int column = get_global_id(0);
     const int row = get_global_id(1);
     if (column >= ws || row >= hs) return;
@@ -159,11 +161,13 @@ kernel void Knl_patch_inverse_search_fwd_2(
     S_ptr[patch] = DESCEND(S_ptr[patch]);
 }
 
-kernel void Knl_patch_inverse_search_bwd_2(
-    global const uchar* I0_ptr, global const uchar* I1_ptr, global const short* I0x_ptr, global const short* I0y_ptr,
-    global const float* xx_ptr, global const float* yy_ptr, global const float* xy_ptr, global const float* x_ptr,
-    global const float* y_ptr, int w, int h, int p, int ws, int hs, int num_inner_iter, global float2* S_ptr,
-    int i1_pitch, int s_pitch, int patch_size, int patch_stride, int patch_size_half, int border_size) {
+kernel void Knl_patch_inverse_search_bwd_2(global const uchar* I0_ptr, global const uchar* I1_ptr,
+                                           global const short* I0x_ptr, global const short* I0y_ptr,
+                                           global const float* xx_ptr, global const float* yy_ptr,
+                                           global const float* xy_ptr, global const float* x_ptr,
+                                           global const float* y_ptr, int w, int h, int p, int ws, int hs,
+                                           int num_inner_iter, global float2* S_ptr, int i1_pitch, int s_pitch,
+                                           int patch_size, int patch_stride, int patch_size_half, int border_size) {
     const int column = get_global_id(0);
     const int row = get_global_id(1);
     if (column >= ws || row >= hs) return;

@@ -35,8 +35,8 @@ kernel void Knl_CopyMakeBorder(global const uchar* pSrc, int src_width, int src_
 }
 
 // 3 x 3 Sobel in both directions; the border is mirrored without its outermost pixel.
-kernel void Knl_spatialGradient(global const uchar* src, int src_step, int src_width, int src_height,
-                                global short* dx, int dx_step, global short* dy, int dy_step) {
+kernel void Knl_spatialGradient(global const uchar* src, int src_step, int src_width, int src_height, global short* dx,
+                                int dx_step, global short* dy, int dy_step) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
     if (x >= src_width || y >= src_height) return;

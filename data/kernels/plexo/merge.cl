@@ -2,6 +2,7 @@
 
 #include "accumulator.clh"
 #include "vectors.clh"
+#include "way.clh"
 
 // The sum of seven pixels of a row around each of four columns from `x` on, the outermost pixels repeated.
 #define ROW_SUM(name, type)                                                                                            \
@@ -108,6 +109,65 @@ kernel void Knl_warp_diff_colour(global const short* restrict yuv, global const 
     below[1] = min(lower1 + squares, 2047.0f * 2047.0f);
 }
 
+// Cuts pieces out of an image, one below the other, each `margin` larger on all sides; `moved` takes them from where
+// the flow found them.
+kernel void Knl_cut_pieces(global const short* lum, int pitch, int cols, int rows, global const float* flow,
+                           int flow_pitch, int moved, global const int* corners, int margin, global float* out,
+                           int out_pitch, int side) {
+    const int column = get_global_id(0);
+    const int row = get_global_id(1);
+    const int piece = row / side;
+    const int x = corners[2 * piece] - margin + column;
+    const int y = corners[2 * piece + 1] - margin + row % side;
+    const float2 move = moved ? vload2(x, flow + y * flow_pitch) : 0.0f;
+    const float2 from = clamp((float2)(x, y) + move, 0.0f, (float2)(cols - 2, rows - 2));
+    const int2 corner = convert_int2(from);
+    const float2 part = from - convert_float2(corner);
+    global const short* at = lum + corner.y * pitch + corner.x;
+    out[row * out_pitch + column] =
+        mix(mix((float)at[0], (float)at[1], part.x), mix((float)at[pitch], (float)at[pitch + 1], part.x), part.y);
+}
+
+// The reference's luminance as the hand would have blurred it. The way is as long as the frame's.
+kernel void Knl_blur(global const short* restrict lum, global short* restrict blurred, int pitch, int cols, int rows,
+                     float4 way) {
+    const size_t column = get_global_id(0);
+    const int x = column;
+    const int y = get_global_id(1);
+    const int reach = way_reach(way);
+    float sum = 0.0f;
+    for (int i = -reach; i <= reach; ++i) {
+        const float2 at = way.xy * i;
+        const int2 whole = convert_int2(floor(at));
+        const float2 part = at - convert_float2(whole); // one of them is 0
+        const int left = clamp(x + whole.x, 0, cols - 1), top = clamp(y + whole.y, 0, rows - 1);
+        const int right = min(left + (part.x > 0.0f), cols - 1), bottom = min(top + (part.y > 0.0f), rows - 1);
+        sum += way_share(way, i) *
+               mix((float)lum[top * pitch + left], (float)lum[bottom * pitch + right], part.x + part.y);
+    }
+    blurred[y * pitch + column] = sum + 0.5f;
+}
+
+// What blur takes away, squared: row sums as above.
+kernel void Knl_lost_7x7_step1(global const short* sharp, global const short* blurred, int pitch, global int* sums,
+                               int cols, int rows) {
+    const int x = get_global_id(0) * 4;
+    const int y = get_global_id(1);
+    if (x >= cols || y >= rows) return;
+    global const short* a = sharp + y * pitch;
+    global const short* b = blurred + y * pitch;
+    const bool inside = x >= 3 && x + 7 <= cols;
+    int4 sum = 0;
+    for (int k = x - 3; k <= x + 3; ++k) {
+        const int4 at = clamp(k + (int4)(0, 1, 2, 3), 0, cols - 1);
+        const int4 lost =
+            inside ? convert_int4(vload4(0, a + k)) - convert_int4(vload4(0, b + k))
+                   : (int4)(a[at.s0] - b[at.s0], a[at.s1] - b[at.s1], a[at.s2] - b[at.s2], a[at.s3] - b[at.s3]);
+        sum += lost * lost;
+    }
+    vstore4(sum, 0, sums + y * pitch + x);
+}
+
 kernel void Knl_Box_7x7_step1(global const int* pSrc, int src_step, global int* pDst, int dst_step, int cols,
                               int rows) {
     const int x = get_global_id(0) * 4;
@@ -144,6 +204,22 @@ kernel void Knl_Box_7x7_step2(global const int* src, global const float* ref, in
     vstore8(convert_short8((float8)(left, right) / (1.0f + square * square) + 0.5f), 0, pDst + y * dst_step + x);
 }
 
+#define SURE 0.1f  // of the noise: less structure than this may be chance
+#define CARE 10.0f // for structure against noise: 1 would leave the smallest error, but blur faint texture
+
+// How much of the fine structure that the frame lacks may be taken from it all the same, 0 to 31 above the bits of the
+// weight: where the reference shows none, what differs is noise. `left` is the part of the reference's noise among it.
+kernel void Knl_lost_7x7_step2(global const int* sums, global const float* noise, int pitch, global ushort* weight,
+                               int cols, int rows, float left) {
+    const int x = get_global_id(0) * 8;
+    const int y = get_global_id(1);
+    if (x >= cols || y >= rows) return;
+    const float8 expected = vload8(0, noise + y * pitch + x) * left;
+    const float8 structure = fmax(window_mean(sums, pitch, x, y, rows) / expected - 1.0f - SURE, 0.0f);
+    const ushort8 smooth = convert_ushort8(31.0f / (1.0f + CARE * structure) + 0.5f);
+    vstore8(vload8(0, weight + y * pitch + x) | (smooth << (ushort8)(11)), 0, weight + y * pitch + x);
+}
+
 // Starts the mean with the reference.
 kernel void Knl_Fusion_1(global const short* pimgSrcYUV, int lPitchSrcYUV, global int* pimgOut, int lPitchOut,
                          int lWidthDst, int lHeightDst) {
@@ -167,23 +243,53 @@ float16 both(float8 left, float8 right) {
                      right.s4, right.s5, right.s4, right.s5, right.s6, right.s7);
 }
 
-void add_row(global const short* reference, global ushort* mean, float16 frame, float16 share, int count) {
+// `change` is what a frame would add to the reference.
+void add_row(global ushort* mean, float16 own, float16 change, int count) {
     const float part = 1.0f / count;
-    const float16 own = convert_float16((short16)(vload8(0, reference), vload4(2, reference), vload4(2, reference)));
     float16 before = own * STEPS + ZERO;
     if (count > 2) before = convert_float16((ushort16)(vload8(0, mean), vload4(2, mean), vload4(2, mean)));
-    const float16 level = before * (1.0f - part) + own * (STEPS * part) + (frame - own) * (STEPS * part * share);
-    const ushort16 after = convert_ushort16(level + (ZERO * part + 0.5f));
+    const float16 level = before * (1.0f - part) + own * (STEPS * part) + change * (STEPS * part);
+    // Beside lamps that clip, a blurred frame may ask for more than white.
+    const ushort16 after = convert_ushort16(clamp(level + (ZERO * part + 0.5f), 0.0f, 65535.0f));
     vstore8(after.lo, 0, mean);
     vstore4(after.s89ab, 2, mean);
+}
+
+float16 four_pixels(global const short* yuv) {
+    return convert_float16((short16)(vload8(0, yuv), vload4(2, yuv), vload4(2, yuv)));
+}
+
+// Two rows of the reference as the hand would have blurred them.
+void blur_rows(global const short* reference, int pitch, int x, int y, int cols, int rows, float4 way, float16* upper,
+               float16* lower) {
+    const int reach = way_reach(way);
+    *upper = *lower = 0.0f;
+    for (int i = -reach; i <= reach; ++i) {
+        const int2 at = convert_int2(floor(way.xy * i + 0.5f));
+        const int top = clamp(y + at.y, 0, rows - 2), left = clamp(x + at.x, 0, max(cols - 4, x));
+        global const short* from = reference + top * pitch + 3 * left;
+        const float share = way_share(way, i);
+        *upper += share * four_pixels(from);
+        *lower += share * four_pixels(from + pitch);
+    }
+}
+
+// The mean of each of two cells, at all its pixels.
+float16 cell_means(float16 upper, float16 lower) {
+    const float16 sum = (upper + lower) * 0.25f;
+    const float16 beside = {sum.s345, sum.s012, sum.s9ab, sum.s678, sum.s9abc};
+    return sum + beside;
 }
 
 // Brings one frame into the mean, which is one of `count` frames then: `weight` / 1024 of the frame where the flow
 // found the pixel, the rest of the reference. The mean begins with the second frame. Flow and weight hold for a whole 2
 // x 2 cell. A work item takes two cells of a row, whose end has room for both.
-kernel void Knl_Fusion_25(global const short* pimgSrcYUV, int lPitchSrcYUV, int lWidth, int lHeight,
-                          global const float* flow, int lPitchFlow, global const short* pimgSrcYUV0, int lPitchSrcYUV0,
-                          global const short* weight, int lPitchweight, global int* pimgOut, int lPitchOut, int count) {
+//
+// A blurred frame is compared with a reference that is blurred alike, and so takes nothing from its fine structure; but
+// where there is none, with the reference itself, whose noise it then takes away.
+void merge_cells(global const short* pimgSrcYUV, int lPitchSrcYUV, int lWidth, int lHeight, global const float* flow,
+                 int lPitchFlow, global const short* pimgSrcYUV0, int lPitchSrcYUV0, global const ushort* weight,
+                 int lPitchweight, global int* pimgOut, int lPitchOut, int count, bool blurred, float4 way) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
     const float4 from = (float4)(4 * x, 2 * y, 4 * x + 2, 2 * y) + 2.0f * vload4(x, flow + y * lPitchFlow);
@@ -191,7 +297,8 @@ kernel void Knl_Fusion_25(global const short* pimgSrcYUV, int lPitchSrcYUV, int 
     const int4 corner = clamp(convert_int4(from), 0, (int4)(lWidth - 4, lHeight - 3, lWidth - 4, lHeight - 3));
     const float4 between = from - convert_float4(corner);
     const float4 outside = fabs(between - 0.5f);
-    const float2 found = convert_float2(vload2(x, weight + y * lPitchweight)) * (1.0f / 1024.0f);
+    const ushort2 packed = vload2(x, weight + y * lPitchweight);
+    const float2 found = convert_float2(packed & (ushort2)(2047)) * (1.0f / 1024.0f);
     const float share0 = max(outside.s0, outside.s1) <= 0.5f ? found.s0 : 0.0f;
     const float share1 = max(outside.s2, outside.s3) <= 0.5f ? found.s1 : 0.0f;
     const float16 share = both(share0, share1);
@@ -206,6 +313,33 @@ kernel void Knl_Fusion_25(global const short* pimgSrcYUV, int lPitchSrcYUV, int 
 
     global const short* reference = pimgSrcYUV0 + 2 * y * lPitchSrcYUV0 + 12 * x;
     global ushort* mean = (global ushort*)pimgOut + 2 * y * lPitchOut + 12 * x;
-    add_row(reference, mean, row0 + (row1 - row0) * part_y, share, count);
-    add_row(reference + lPitchSrcYUV0, mean + lPitchOut, row1 + (row2 - row1) * part_y, share, count);
+    const float16 own0 = four_pixels(reference), own1 = four_pixels(reference + lPitchSrcYUV0);
+    float16 change0 = row0 + (row1 - row0) * part_y - own0, change1 = row1 + (row2 - row1) * part_y - own1;
+    if (blurred) {
+        float16 blurred0, blurred1;
+        blur_rows(pimgSrcYUV0, lPitchSrcYUV0, 4 * x, 2 * y, lWidth, lHeight, way, &blurred0, &blurred1);
+        const float16 coarse = cell_means(change0 + own0 - blurred0, change1 + own1 - blurred1);
+        const float2 smooth = convert_float2(packed >> (ushort2)(11)) * (1.0f / 31.0f);
+        const float16 fine = both(smooth.s0, smooth.s1);
+        change0 = mix(coarse, change0, fine);
+        change1 = mix(coarse, change1, fine);
+    }
+    add_row(mean, own0, change0 * share, count);
+    add_row(mean + lPitchOut, own1, change1 * share, count);
+}
+
+kernel void Knl_Fusion_25(global const short* pimgSrcYUV, int lPitchSrcYUV, int lWidth, int lHeight,
+                          global const float* flow, int lPitchFlow, global const short* pimgSrcYUV0, int lPitchSrcYUV0,
+                          global const ushort* weight, int lPitchweight, global int* pimgOut, int lPitchOut,
+                          int count) {
+    merge_cells(pimgSrcYUV, lPitchSrcYUV, lWidth, lHeight, flow, lPitchFlow, pimgSrcYUV0, lPitchSrcYUV0, weight,
+                lPitchweight, pimgOut, lPitchOut, count, false, 0.0f);
+}
+
+kernel void Knl_Fusion_blurred(global const short* yuv, int yuv_pitch, int cols, int rows, global const float* flow,
+                               int flow_pitch, global const short* reference, int reference_pitch,
+                               global const ushort* weight, int weight_pitch, global int* mean, int mean_pitch,
+                               int count, float4 way) {
+    merge_cells(yuv, yuv_pitch, cols, rows, flow, flow_pitch, reference, reference_pitch, weight, weight_pitch, mean,
+                mean_pitch, count, true, way);
 }
