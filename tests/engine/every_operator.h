@@ -11,9 +11,10 @@ namespace nyxe::engine::testing {
 
 // Empty when the writer refuses the layer with so many inputs.
 inline std::optional<Model> one_layer_model(KelN_OpType type, std::uint32_t inputs, std::uint32_t channels,
-                                            std::uint32_t element, std::uint32_t layout) {
+                                            std::uint32_t element, std::uint32_t layout,
+                                            std::uint32_t runner = kRunnerCpu) {
     try {
-        NetWriter writer(kRunnerCpu, false, 1 << 16);
+        NetWriter writer(runner, false, 1 << 16);
         TensorForm form{{1, channels, 6, 8, 1}, element, layout};
         std::vector<std::uint32_t> from;
         for (std::uint32_t i = 0; i < inputs; ++i) from.push_back(writer.input(form));
@@ -36,11 +37,11 @@ inline std::vector<Model> every_operator() {
                 if (auto model = one_layer_model(type, inputs, channels, element, layout))
                     all.push_back(std::move(*model));
     };
-    for (std::uint32_t code = 2; code < 127; ++code)
+    for (const KelN_LayerClass& layer : all_layer_classes())
         for (std::uint32_t inputs = 1; inputs <= 3; ++inputs)
             for (const std::uint32_t channels : {1, 2, 4})
-                if (find_layer_class(static_cast<KelN_OpType>(code)) != nullptr)
-                    add(static_cast<KelN_OpType>(code), inputs, channels);
+                if (layer.type != KelN_OpType::Input && layer.type != KelN_OpType::Output)
+                    add(layer.type, inputs, channels);
     return all;
 }
 

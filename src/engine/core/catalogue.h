@@ -13,11 +13,17 @@ inline constexpr std::uint32_t kCpuPlannerId = 106;
 inline constexpr std::uint32_t kOpenClPlannerId = 130;
 inline constexpr std::uint32_t kIdBit = 0x80000000;
 
+// Ids of the environments that an operator's layers get; 0: there is none. See operator_list.inc.
+struct OperatorEnvironments {
+    std::uint32_t processor = 0, wide = 0, deep = 0, gpu = 0;
+};
+
 struct KelN_LayerClass {
     std::uint32_t id;
     KelN_OpType type;
     std::uint32_t object_size;
     const char* name;
+    OperatorEnvironments environments;
     const LayerRules* rules = nullptr; // null: not built
 };
 
@@ -50,6 +56,10 @@ const KelN_MemPlannerClass* find_planner_class(KelN_Net& net);
 
 // The class of an operator's layers; null when there is none.
 const KelN_LayerClass* find_layer_class(KelN_OpType type);
+// Those of all operators.
+std::span<const KelN_LayerClass> all_layer_classes();
+// Everything that a class word can lead to.
+std::span<const ClassRecord> all_classes();
 
 // Index of a value in ascending values, or -1.
 std::int32_t qubo_bsearch_u32(std::span<const std::uint32_t> values, std::uint32_t value);

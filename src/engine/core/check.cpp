@@ -202,9 +202,9 @@ private:
             return KELN_LOG("Error: the operator of the layer at %u is unknown.", call.offset), false;
         const LongEnvironment* in_long = has_long_form(net_) ? find_long_environment(record->id) : nullptr;
         if (!object(offset, in_long != nullptr ? in_long->size : record->object_size)) return false;
-        if (net_.runner_type == kRunnerOpenCl) return is_gpu_environment(find_layer_class(call)->type, record->id);
+        if (net_.runner_type == kRunnerOpenCl) return is_gpu_environment(*find_layer_class(call), record->id);
         if (net_.runner_type != kRunnerCpu) return true;
-        if (!is_cpu_environment(find_layer_class(call)->type, record->id)) return false;
+        if (!is_cpu_environment(*find_layer_class(call), record->id)) return false;
         if (record->scratch_bytes == nullptr) return true;
         const std::uint32_t* words = &net_.at<std::uint32_t>(offset);
         return in_workspace(words[1], words[record->scratch_size_word]);

@@ -13,54 +13,6 @@ namespace {
 
 using Op = KelN_OpType;
 
-struct EnvironmentOf {
-    Op type;
-    std::uint32_t id;
-};
-
-constexpr std::uint32_t kConvolution = 109;
-
-// clang-format off
-constexpr EnvironmentOf kEveryType[] = {
-    {Op::Output, 108}, {Op::Input, 107}, {Op::Pooling, 110}, {Op::ReLU, 111}, {Op::InnerProduct, 133},
-    {Op::Softmax, 134}, {Op::Permute, 253}, {Op::Flatten, 252}, {Op::Concat, 112}, {Op::Reshape, 254},
-    {Op::Sigmoid, 258}, {Op::Copy, 113}, {Op::Eltwise, 131}, {Op::PReLU, 257}, {Op::Slice, 255},
-    {Op::ChannelShuffle, 259}, {Op::UpSample, 256}, {Op::DeConv, 132}, {Op::ResizeBilinear, 260}, {Op::Scale, 408},
-    {Op::ResizeNearestNeighbor, 410}, {Op::InstanceNorm, 477}, {Op::Reduction, 274}, {Op::NV21ToRGB, 645},
-    {Op::ShuffleChannelConcat, 615}, {Op::RGBToNV21, 687}, {Op::TanH, 616}, {Op::Axpy, 624}, {Op::HardSwish, 621},
-    {Op::MaxSelect, 620}, {Op::Op64, 704}, {Op::FixPoint, 702}, {Op::UnfixPoint, 703}, {Op::Crop, 644},
-    {Op::YV12ToRGB, 648}, {Op::Crop_YV12ToRGB_Resize, 653}, {Op::Crop_Resize, 681}, {Op::RGBToYV12, 682},
-    {Op::I420ToRGB, 685}, {Op::RGBToI420, 683}, {Op::YUV422PToRGB, 686}, {Op::RGBToYUV422P, 684},
-    {Op::YUYVToRGB, 689}, {Op::RGBToYUYV, 688}, {Op::Crop_I420ToRGB_Resize, 693}, {Op::Crop_Rotate_Resize, 700},
-    {Op::Crop_YV12ToRGB_Rotate_Resize, 737}, {Op::Crop_NV21ToRGB_Resize, 735},
-    {Op::Crop_NV21ToRGB_Rotate_Resize, 736}, {Op::Crop_YUV422PToRGB_Resize, 738},
-    {Op::Crop_YUV422PToRGB_Rotate_Resize, 739}, {Op::Crop_YUYVToRGB_Resize, 740},
-    {Op::Crop_YUYVToRGB_Rotate_Resize, 741}, {Op::Crop_RGBToGray_Rotate_Resize, 743},
-    {Op::Crop_YPlaneToGray_Rotate_Resize, 744}, {Op::Crop_YUYVToGray_Rotate_Resize, 745},
-    {Op::Crop_I420ToRGB_Rotate_Resize, 742}, {Op::ArgMax, 999}, {Op::Crop_NV21ToI444_Resize, 992},
-    {Op::Crop_UYVYToI444_Resize, 991},
-};
-
-// Not for outputs of 8 and 16 bits.
-constexpr EnvironmentOf kWideTypes[] = {
-    {Op::Dequantize, 828}, {Op::PriorBox, 378}, {Op::Transpose, 449}, {Op::Depth2Space, 459}, {Op::ReLU6, 261},
-    {Op::Normalize, 409}, {Op::Clamp, 622}, {Op::Unpooling, 830}, {Op::Tile, 842}, {Op::DetectionOutput, 379},
-    {Op::MaxSelectNorm, 446}, {Op::EqualSelect, 623}, {Op::NormalizeNN, 629}, {Op::MatMul, 824},
-    {Op::HardSigmoid, 976},
-};
-
-constexpr EnvironmentOf kFiveDimensions[] = {
-    {Op::Output, 108}, {Op::Input, 107}, {Op::Reshape, 869}, {Op::Eltwise, 870}, {Op::Transpose, 871},
-    {Op::Conv3D, 867}, {Op::Pooling3D, 868},
-};
-// clang-format on
-
-std::uint32_t find(std::span<const EnvironmentOf> table, Op type) {
-    const auto found =
-        std::find_if(table.begin(), table.end(), [&](const EnvironmentOf& row) { return row.type == type; });
-    return found != table.end() ? found->id : 0;
-}
-
 bool both(std::uint32_t a, std::uint32_t b, std::uint32_t value) { return a == value && b == value; }
 
 // Whether the cached convolution computes this layer, from its parameters alone.
@@ -97,16 +49,15 @@ void align(KelN_Tensor& tensor, bool five) {
     tensor.alignment[five ? kD : by_rows ? kW : kC] = step;
 }
 
-std::uint32_t environment_id(const LayerCall& call, Op type, const KelN_Tensor& tensor, bool five) {
-    if (five) return tensor.type == kF32 || tensor.type == kU8 ? find(kFiveDimensions, type) : 0;
-    if (type == Op::Conv) {
-        const bool types = tensor.type == kF32 || tensor.type == kU8;
-        return types && suits_cached_convolution(call) && ready_for_cached_convolution(call) ? kCachedConvolutionId
-                                                                                             : kConvolution;
-    }
-    const std::uint32_t id = find(kEveryType, type);
+std::uint32_t environment_id(const LayerCall& call, const KelN_LayerClass& layer, const KelN_Tensor& tensor,
+                             bool five) {
+    const OperatorEnvironments& ids = layer.environments;
+    if (five) return tensor.type == kF32 || tensor.type == kU8 ? ids.deep : 0;
+    if (layer.type == Op::Conv && (tensor.type == kF32 || tensor.type == kU8) && suits_cached_convolution(call) &&
+        ready_for_cached_convolution(call))
+        return kCachedConvolutionId;
     const bool narrow = tensor.type == kU8 || tensor.type == kU16;
-    return id != 0 || narrow ? id : find(kWideTypes, type);
+    return ids.processor != 0 || narrow ? ids.processor : ids.wide;
 }
 
 std::uint32_t create_environment(KelN_Device&, KelN_Net& net, std::uint32_t offset) {
@@ -122,7 +73,7 @@ std::uint32_t create_environment(KelN_Device&, KelN_Net& net, std::uint32_t offs
     for (std::uint32_t i = 0; i < call.outputs() && !keeps; ++i)
         align(call.output(i), call.output(i).layout == kPlanar5D);
 
-    const std::uint32_t id = environment_id(call, layer->type, first, five);
+    const std::uint32_t id = environment_id(call, *layer, first, five);
     const std::uint32_t environment = id != 0 ? qubo_object_new(net, kIdBit | id) : 0;
     call.layer().environment = environment;
     return environment != 0 ? kNetOk : kNetTooSmall;
@@ -144,10 +95,10 @@ constexpr KelN_DeviceOps kOperations = {
 
 constinit KelN_Device kCpuDevice = {&kOperations, kRunnerCpu};
 
-bool is_cpu_environment(KelN_OpType type, std::uint32_t id) {
-    if (type == Op::Conv) return id == kConvolution || id == kCachedConvolutionId;
-    return id != 0 &&
-           (id == find(kEveryType, type) || id == find(kWideTypes, type) || id == find(kFiveDimensions, type));
+bool is_cpu_environment(const KelN_LayerClass& layer, std::uint32_t id) {
+    const OperatorEnvironments& ids = layer.environments;
+    return id != 0 && (id == ids.processor || id == ids.wide || id == ids.deep ||
+                       (layer.type == Op::Conv && id == kCachedConvolutionId));
 }
 
 } // namespace nyxe::engine

@@ -1,16 +1,18 @@
-// How to write an operator of the neural engine.
+// How to write an operator of the neural engine. Each step is one file; what is forgotten is named by the compiler or
+// by the test behind it.
 //
-// A layer has two sides. Its rules know the defaults of its parameters and infer its output's shape; they serve every
-// back end. Its environment computes the output on one back end. Both are rows in the table of their family, a folder
-// with a file that its owner fills:
+//   core/operator_list.inc         its row: name, code, class ids, the size of its layer's record    (compiler)
+//   layers/FAMILY.cpp              its rules: the defaults of its parameters, and its output's shape (catalogue_test)
+//   layers/FAMILY.h                the record of its parameters, if it has any                       (compiler)
+//   cpu/FAMILY/*.cpp               how the processor runs it, and the row of that environment        (catalogue_test)
+//   opencl/operators.cpp           the same for the GPU                                              (catalogue_test)
+//   data/kernels/engine/*.cl       the GPU's kernel                                       (gpu_every_operator_test)
+//   tools/netpack/operators/*.cpp  how an operator of an ONNX file becomes such layers               (onnx_test)
+//   tests/netpack/onnx_tests.txt   ONNX's own tests of it
+//   tests/engine/FAMILY_test.cpp   its values against a plain definition; one_layer.h runs a single layer, with no file
 //
-//   layers/FAMILY.cpp    const LayerFamily kFamilyLayers     one LayerRules for each operator
-//   cpu/FAMILY/          const OperatorFamily kFamilyCpu     one KelN_OpEnvClass for each environment
-//   opencl/              const OperatorFamily kOpenClOperators
-//
-// The parameters of a layer are a record that starts with a KelN_Layer; it stands in layers/FAMILY.h. Ids and sizes of
-// all classes are in core/catalogue.h: a row names only its operator or its class. What no table has is answered with a
-// code, never passed over.
+// Ids of new classes lie above all others. An operator that only one back end has leaves the other's environment out.
+// What no table has is answered with a code, never passed over. Parameters are a record that starts with a KelN_Layer.
 //
 //   std::uint32_t run(const OperatorCall& call) {
 //       const auto in = view<const float>(call.input());
@@ -23,9 +25,6 @@
 // shape, and the scratch memory that the class asked for is there. What remains to the operator: numbers of inputs,
 // outputs and constants beyond what its shape rules demand, types, and that shapes and parameters fit each other.
 // Models may come from files, so check them all, best in setup. Operators run on the caller's thread and start none.
-//
-// tests/engine/one_layer.h runs a single layer, with no file. tools/netpack/packer.h says how an operator of an ONNX
-// file becomes layers; the functions for that stand in tools/netpack/operators/FAMILY.cpp.
 #pragma once
 
 #include <cstddef>
@@ -111,8 +110,8 @@ using OperatorFamily = std::span<const KelN_OpEnvClass>;
 extern const LayerFamily kInputOutputLayers, kConvolutionLayers, kArrangementLayers, kElementwiseLayers,
     kStatisticsLayers, kCameraLayers, kResamplingLayers;
 
-extern const OperatorFamily kInputOutputCpu, kConvolutionCpu, kPoolingCpu, kElementwiseCpu, kArrangementCpu,
-    kStatisticsCpu, kResamplingCpu, kCameraCpu, kDetectionCpu;
+extern const OperatorFamily kInputOutputCpu, kConvolutionCpu, kPoolingCpu, kCurvesCpu, kEltwiseCpu, kScalingCpu,
+    kConversionCpu, kArrangementCpu, kStatisticsCpu, kResamplingCpu, kCameraCpu, kDetectionCpu;
 
 extern const OperatorFamily kOpenClOperators;
 

@@ -13,6 +13,7 @@ struct KelN_Options;
 namespace nyxe::engine {
 
 struct LayerCall;
+struct KelN_LayerClass;
 
 enum KelN_RunnerType : std::uint32_t { kRunnerCpu = 2, kRunnerOpenCl = 3, kRunnerDsp = 4, kRunnerVpu = 6 };
 
@@ -94,7 +95,7 @@ std::uint32_t run_on_cpu(const LayerCall& call);
 inline constexpr std::uint32_t kCachedConvolutionId = 879; // works in the net's scratch tensor
 
 // Whether an environment of this processor, or of the GPU, belongs to layers of this operator.
-bool is_cpu_environment(KelN_OpType type, std::uint32_t id);
-bool is_gpu_environment(KelN_OpType type, std::uint32_t id);
+bool is_cpu_environment(const KelN_LayerClass& layer, std::uint32_t id);
+bool is_gpu_environment(const KelN_LayerClass& layer, std::uint32_t id);
 
 } // namespace nyxe::engine

@@ -20,25 +20,9 @@ struct EnvironmentOf {
     std::uint32_t id;
 };
 
-// clang-format off
-constexpr EnvironmentOf kEnvironments[] = {
-    {Op::Output, 125}, {Op::Input, 124}, {Op::Conv, 123}, {Op::Pooling, 126}, {Op::ReLU, 128}, {Op::InnerProduct, 127},
-    {Op::Softmax, 129}, {Op::Permute, 281}, {Op::Flatten, 279}, {Op::Concat, 194}, {Op::Reshape, 285},
-    {Op::Sigmoid, 289}, {Op::Copy, 279}, {Op::Eltwise, 265}, {Op::PReLU, 282}, {Op::Slice, 290},
-    {Op::ChannelShuffle, 288}, {Op::UpSample, 293}, {Op::PriorBox, 283}, {Op::DeConv, 276}, {Op::ResizeBilinear, 286},
-    {Op::Scale, 287}, {Op::Padding3D, 732}, {Op::Transpose, 292}, {Op::Depth2Space, 277}, {Op::Space2Depth, 291},
-    {Op::ResizeNearestNeighbor, 303}, {Op::ReLU6, 284}, {Op::InstanceNorm, 280}, {Op::Reduction, 316},
-    {Op::NV21ToRGB, 609}, {Op::ShuffleChannelConcat, 643}, {Op::RGBToNV21, 610}, {Op::TanH, 296}, {Op::Clamp, 301},
-    {Op::Op47, 311}, {Op::Tile, 310}, {Op::Op49, 315}, {Op::HardSwish, 469}, {Op::Op53, 390}, {Op::MaxSelectNorm, 413},
-    {Op::UpSample3D, 447}, {Op::Conv3D, 448}, {Op::ConstExpand, 450}, {Op::EqualSelect, 462}, {Op::MaxSelect, 617},
-    {Op::StridedSlice, 795}, {Op::MathFunction, 794}, {Op::NormalizeNN, 832}, {Op::Padding, 733}, {Op::Crop, 889},
-    {Op::ELU, 876}, {Op::Op82, 678}, {Op::Batch2Space, 698}, {Op::Space2Batch, 699}, {Op::MatMul, 734},
-    {Op::ArgMax, 835}, {Op::Op105, 840}, {Op::GridSample, 872}, {Op::ArgMin, 873}, {Op::Gather, 888}, {Op::TopK, 887},
-    {Op::CostVolume, 953}, {Op::Op115, 908}, {Op::HardSigmoid, 469}, {Op::Pooling3D, 829},
-    // What other writers choose too.
-    {Op::Conv, 312}, {Op::Conv, 640}, {Op::Scale, 701}, {Op::Scale, 823}, {Op::Op24, 701}, {Op::Op24, 823},
-};
-// clang-format on
+// Environments that other writers choose too.
+constexpr EnvironmentOf kOthers[] = {
+    {Op::Conv, 312}, {Op::Conv, 640}, {Op::Scale, 701}, {Op::Scale, 823}, {Op::Op24, 823}};
 
 constexpr std::uint32_t kConvolution = 123, kTransformedConvolution = 312, kConvolutionByInput = 640;
 // Writers choose them for layers that they found to have nothing to do.
@@ -75,10 +59,8 @@ std::uint32_t create_environment(KelN_Device&, KelN_Net& net, std::uint32_t offs
     const LayerCall call{net, offset};
     const KelN_LayerClass* layer = find_layer_class(call);
     if (layer == nullptr) return kNetInvalid;
-    const auto found = std::find_if(std::begin(kEnvironments), std::end(kEnvironments),
-                                    [&](const EnvironmentOf& row) { return row.type == layer->type; });
-    if (found == std::end(kEnvironments) || !suits_gpu(call, layer->type)) return kNetTooSmall;
-    const std::uint32_t id = layer->type == Op::Conv ? convolution_id(call) : found->id;
+    const std::uint32_t id = layer->type == Op::Conv ? convolution_id(call) : layer->environments.gpu;
+    if (id == 0 || !suits_gpu(call, layer->type)) return kNetTooSmall;
     call.layer().environment = qubo_object_new(net, kIdBit | id);
     return call.layer().environment != 0 ? kNetOk : kNetTooSmall;
 }
@@ -111,11 +93,12 @@ constexpr KelN_DeviceOps kOperations = {
 
 constinit KelN_Device kOpenClDevice = {&kOperations, kRunnerOpenCl};
 
-bool is_gpu_environment(KelN_OpType type, std::uint32_t id) {
-    const bool inner = type != Op::Input && type != Op::Output;
-    return (inner && std::count(std::begin(kNothing), std::end(kNothing), id) != 0) ||
-           std::any_of(std::begin(kEnvironments), std::end(kEnvironments),
-                       [&](const EnvironmentOf& row) { return row.type == type && row.id == id; });
+bool is_gpu_environment(const KelN_LayerClass& layer, std::uint32_t id) {
+    const bool inner = layer.type != Op::Input && layer.type != Op::Output;
+    return (id != 0 && id == layer.environments.gpu) ||
+           (inner && std::count(std::begin(kNothing), std::end(kNothing), id) != 0) ||
+           std::any_of(std::begin(kOthers), std::end(kOthers),
+                       [&](const EnvironmentOf& row) { return row.type == layer.type && row.id == id; });
 }
 
 } // namespace nyxe::engine

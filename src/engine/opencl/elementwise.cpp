@@ -21,9 +21,6 @@ bool spreads(const KelN_Tensor& tensor, const KelN_Tensor& out) {
 
 } // namespace
 
-std::uint32_t run_sigmoid(const OperatorCall& call) { return unary(call, "sigmoid"); }
-std::uint32_t run_tanh(const OperatorCall& call) { return unary(call, "tanh"); }
-std::uint32_t run_softplus(const OperatorCall& call) { return unary(call, "softplus"); }
 std::uint32_t run_elu(const OperatorCall& call) { return unary(call, "elu", real(call, 8)); }
 std::uint32_t run_math_function(const OperatorCall& call) {
     return unary(call, "math_function", number(call, 8), real(call, 9));

@@ -90,6 +90,14 @@ constexpr KelN_OpEnvClass row(std::uint32_t id, Run* create, Run* run) {
     return {.id = id, .object_size = kRecord, .create = create, .setup = check_memory, .run = run};
 }
 
+// A function of single elements, without parameters: its kernel says it all.
+template <Text kernel> std::uint32_t run_curve(const OperatorCall& call) {
+    return launch(call, kernel.value, items(call, call.output()), 0, call.input(), call.output());
+}
+template <Text kernel> constexpr KelN_OpEnvClass curve(std::uint32_t id) {
+    return row(id, prepare<"elementwise">, run_curve<kernel>);
+}
+
 // Environments that may name a place for their statistics in the caller's record.
 constexpr KelN_OpEnvClass sharing(KelN_OpEnvClass one) {
     one.extra = gpu::share_statistics;
@@ -121,19 +129,19 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(286, prepare<"resampling">, gpu::run_resize_bilinear),
     row(287, prepare<"elementwise">, gpu::run_scale),
     row(288, prepare<"arrangement">, gpu::run_shuffle),
-    row(289, prepare<"elementwise">, gpu::run_sigmoid),
+    curve<"sigmoid">(289),
     row(290, prepare<"arrangement">, gpu::run_slice),
     row(291, prepare<"blocks">, gpu::run_space_to_depth),
     row(292, prepare<"arrangement">, gpu::run_transpose),
     row(293, prepare<"resampling">, gpu::run_upsample),
-    row(296, prepare<"elementwise">, gpu::run_tanh),
+    curve<"tanh">(296),
     row(301, prepare<"elementwise">, gpu::run_clamp),
     row(302, prepare<"arrangement">, gpu::run_nothing),
     row(303, prepare<"resampling">, gpu::run_resize_nearest),
     row(310, prepare<"arrangement">, gpu::run_tile),
     row(311, prepare<"normalisation">, gpu::run_group_norm),
     row(312, prepare_winograd, gpu::run_winograd),
-    row(315, prepare<"elementwise">, gpu::run_softplus),
+    curve<"softplus">(315),
     row(316, prepare<"reduction">, gpu::run_reduction),
     row(390, prepare<"detection">, gpu::run_gman),
     row(413, prepare<"selection">, gpu::run_max_select_norm),

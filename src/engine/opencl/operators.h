@@ -19,8 +19,8 @@ Run run_input, run_output;
 Run run_convolution, run_convolution_by_input, run_convolution_3d, run_winograd, run_deconvolution;
 Run run_pooling, run_pooling_3d, run_reduction, run_arg_maximum, run_arg_minimum, run_top;
 Run run_inner_product, run_matrix_product, run_lstm;
-Run run_eltwise, run_sigmoid, run_tanh, run_softplus, run_hard_swish, run_elu, run_relu, run_clamp, run_scale,
-    run_scale_of_channels, run_equal_select, run_math_function;
+Run run_eltwise, run_hard_swish, run_elu, run_relu, run_clamp, run_scale, run_scale_of_channels, run_equal_select,
+    run_math_function;
 Run run_permute, run_transpose, run_reshape, run_nothing, run_strided_slice, run_crop, run_slice, run_concat,
     run_shuffle_concat, run_shuffle, run_tile, run_gather, run_expand, run_padding, run_padding_5d;
 Run run_depth_to_space, run_space_to_depth, run_batch_to_space, run_space_to_batch;

@@ -5,7 +5,6 @@
 #include "base/convert.h"
 #include "engine/core/grid.h"
 #include "engine/core/log.h"
-#include "engine/cpu/elementwise/elementwise.h"
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/elementwise.h"
 
@@ -77,8 +76,6 @@ std::uint32_t change_numbers(const OperatorCall& call, const KelN_Tensor& packed
     return conversion(in, out, static_cast<float>(layer.multiplier));
 }
 
-} // namespace
-
 std::uint32_t mf_KelN_FixPoint_OpEnv_Run(const OperatorCall& call) { return change_numbers(call, call.output(), pack); }
 
 std::uint32_t mf_KelN_UnfixPoint_OpEnv_Run(const OperatorCall& call) {
@@ -96,5 +93,15 @@ std::uint32_t mf_KelN_Dequantize_OpEnv_Run(const OperatorCall& call) {
         grid<const std::uint8_t>(in));
     return kNetOk;
 }
+
+constexpr KelN_OpEnvClass kOperators[] = {
+    {.id = 702, .run = mf_KelN_FixPoint_OpEnv_Run},
+    {.id = 703, .run = mf_KelN_UnfixPoint_OpEnv_Run},
+    {.id = 828, .run = mf_KelN_Dequantize_OpEnv_Run},
+};
+
+} // namespace
+
+constinit const OperatorFamily kConversionCpu{kOperators};
 
 } // namespace nyxe::engine

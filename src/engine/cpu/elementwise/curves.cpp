@@ -2,7 +2,6 @@
 #include "base/convert.h"
 #include "engine/core/log.h"
 #include "engine/cpu/elementwise/activation.h"
-#include "engine/cpu/elementwise/elementwise.h"
 #include "engine/cpu/elementwise/exponential.h"
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/elementwise.h"
@@ -80,8 +79,6 @@ std::uint32_t hard_swish_bytes(const OperatorCall& call) {
     });
 }
 
-} // namespace
-
 std::uint32_t mf_KelN_ReLU_OpEnv_Run(const OperatorCall& call) {
     if (all_are(kF32, call)) return bend(call, relu);
     if (all_are(kU8, call)) return relu_bytes(call);
@@ -145,5 +142,20 @@ std::uint32_t mf_KelN_HardSigmoid_OpEnv_Run(const OperatorCall& call) {
         return relu(line > 1.0f ? 1.0f : line);
     });
 }
+
+constexpr KelN_OpEnvClass kOperators[] = {
+    {.id = 111, .run = mf_KelN_ReLU_OpEnv_Run},
+    {.id = 257, .object_size = 4, .run = mf_KelN_PReLU_OpEnv_Run},
+    {.id = 258, .object_size = 4, .run = mf_KelN_Sigmoid_OpEnv_Run},
+    {.id = 261, .object_size = 40, .run = mf_KelN_ReLU6_OpEnv_Run},
+    {.id = 616, .run = mf_KelN_TanH_OpEnv_Run},
+    {.id = 621, .run = mf_KelN_HardSwish_OpEnv_Run},
+    {.id = 622, .object_size = 40, .run = mf_KelN_Clamp_OpEnv_Run},
+    {.id = 976, .run = mf_KelN_HardSigmoid_OpEnv_Run},
+};
+
+} // namespace
+
+constinit const OperatorFamily kCurvesCpu{kOperators};
 
 } // namespace nyxe::engine

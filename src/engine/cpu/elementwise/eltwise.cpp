@@ -4,7 +4,6 @@
 
 #include "engine/core/log.h"
 #include "engine/cpu/elementwise/activation.h"
-#include "engine/cpu/elementwise/elementwise.h"
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/elementwise.h"
 
@@ -165,8 +164,6 @@ std::uint32_t combine_bytes(const OperatorCall& call) {
     return kNetOk;
 }
 
-} // namespace
-
 std::uint32_t mf_KelN_Eltwise_OpEnv_Run(const OperatorCall& call) {
     if (call.inputs() < 2 || call.inputs() > kMostInputs)
         return KELN_FAIL(kNetInvalid, "[ERROR] The input size of eltwise sum.");
@@ -174,5 +171,14 @@ std::uint32_t mf_KelN_Eltwise_OpEnv_Run(const OperatorCall& call) {
     if (all_are(kU8, call)) return combine_bytes(call);
     return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
 }
+
+constexpr KelN_OpEnvClass kOperators[] = {
+    {.id = 131, .object_size = 40, .run = mf_KelN_Eltwise_OpEnv_Run},
+    {.id = 870, .object_size = 40, .run = mf_KelN_Eltwise_OpEnv_Run}, // 5-D tensors
+};
+
+} // namespace
+
+constinit const OperatorFamily kEltwiseCpu{kOperators};
 
 } // namespace nyxe::engine

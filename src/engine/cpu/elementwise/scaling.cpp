@@ -3,7 +3,6 @@
 
 #include "engine/core/log.h"
 #include "engine/cpu/elementwise/activation.h"
-#include "engine/cpu/elementwise/elementwise.h"
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/elementwise.h"
 
@@ -121,8 +120,6 @@ std::uint32_t axpy_bytes(const OperatorCall& call) {
     return kNetOk;
 }
 
-} // namespace
-
 std::uint32_t mf_KelN_Scale_OpEnv_Run(const OperatorCall& call) {
     if (all_are(kF32, call)) return scale_floats(call);
     if (all_are(kU8, call)) return scale_bytes(call);
@@ -149,5 +146,15 @@ std::uint32_t mf_KelN_EqualSelect_OpEnv_Run(const OperatorCall& call) {
         out, [](float a, float b) { return a == b ? a : 0.0f; }, first, second);
     return kNetOk;
 }
+
+constexpr KelN_OpEnvClass kOperators[] = {
+    {.id = 408, .object_size = 40, .run = mf_KelN_Scale_OpEnv_Run},
+    {.id = 623, .run = mf_KelN_EqualSelect_OpEnv_Run},
+    {.id = 624, .run = mf_KelN_Axpy_OpEnv_Run},
+};
+
+} // namespace
+
+constinit const OperatorFamily kScalingCpu{kOperators};
 
 } // namespace nyxe::engine
