@@ -44,9 +44,8 @@ std::int32_t KEL_NYXE_Init(void** handle, std::int32_t camera_mode, std::int32_t
         if (const int result = check_frame_size(width, height)) return result;
         auto session = bypass ? make_bypass_session(width, height) : make_capture_session(camera_mode, width, height);
         if (session == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
-        const std::shared_ptr<Context> context = OpenContexts::instance().add(std::move(session));
-        *handle = context.get(); // even when the rest fails, for KEL_NYXE_Uninit
-        return context->use([](Session& created) { return created.init(); });
+        *handle = OpenContexts::instance().add(std::move(session)); // even when the rest fails, for KEL_NYXE_Uninit
+        return with_session(*handle, [](Session& created) { return created.init(); });
     });
 }
 
@@ -90,7 +89,7 @@ std::int32_t KEL_NYXE_Uninit(void** handle) {
         const std::shared_ptr<Context> context = OpenContexts::instance().find(*handle);
         if (context == nullptr) return NYXE_REFUSE("%p is no open context", *handle);
         if (!context->close()) return KEL_NYXE_ERR_NOT_READY;
-        OpenContexts::instance().forget(context.get());
+        OpenContexts::instance().forget(*handle);
         *handle = nullptr;
         return KEL_NYXE_OK;
     });

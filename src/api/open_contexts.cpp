@@ -1,7 +1,5 @@
 #include "api/open_contexts.h"
 
-#include <algorithm>
-
 namespace nyxe {
 
 bool Context::enter() {
@@ -38,22 +36,23 @@ OpenContexts& OpenContexts::instance() {
     return contexts;
 }
 
-std::shared_ptr<Context> OpenContexts::add(std::unique_ptr<Session> session) {
+void* OpenContexts::add(std::unique_ptr<Session> session) {
     auto context = std::make_shared<Context>(std::move(session));
     const std::lock_guard guard(lock_);
-    contexts_.push_back(context);
-    return context;
+    void* handle = reinterpret_cast<void*>(++last_handle_);
+    contexts_[handle] = std::move(context);
+    return handle;
 }
 
 std::shared_ptr<Context> OpenContexts::find(void* handle) {
     const std::lock_guard guard(lock_);
-    const auto found = std::ranges::find(contexts_, handle, [](const auto& context) { return context.get(); });
-    return found != contexts_.end() ? *found : nullptr;
+    const auto found = contexts_.find(handle);
+    return found != contexts_.end() ? found->second : nullptr;
 }
 
 void OpenContexts::forget(void* handle) {
     const std::lock_guard guard(lock_);
-    std::erase_if(contexts_, [=](const auto& context) { return context.get() == handle; });
+    contexts_.erase(handle);
 }
 
 } // namespace nyxe

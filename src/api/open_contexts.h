@@ -3,11 +3,12 @@
 #pragma once
 
 #include <condition_variable>
+#include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <thread>
 #include <utility>
-#include <vector>
 
 #include "api/session.h"
 
@@ -48,8 +49,8 @@ class OpenContexts {
 public:
     static OpenContexts& instance();
 
-    // The context's address is the caller's handle.
-    std::shared_ptr<Context> add(std::unique_ptr<Session> session);
+    // Returns the caller's handle. It is never used again: a late call must not reach the context that came after.
+    void* add(std::unique_ptr<Session> session);
 
     // Null for handles that never were, or that are closed.
     std::shared_ptr<Context> find(void* handle);
@@ -57,7 +58,8 @@ public:
 
 private:
     std::mutex lock_;
-    std::vector<std::shared_ptr<Context>> contexts_;
+    std::uintptr_t last_handle_ = 0;
+    std::map<void*, std::shared_ptr<Context>> contexts_; // by handle
 };
 
 } // namespace nyxe

@@ -1,6 +1,7 @@
 // Closing the camera in the middle of a capture is everyday life: one context, several threads.
 #include <atomic>
 #include <chrono>
+#include <set>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -94,6 +95,21 @@ TEST(Closing, EndsTheRunAndWaitsForIt) {
     EXPECT_EQ(result, KEL_NYXE_ERR_CANCELLED);
     EXPECT_EQ(KEL_NYXE_PreProcess(stale), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(Balance::now(), Balance{});
+}
+
+// Addresses come back at once, so late calls from the last capture would reach the reopened camera.
+TEST(Closing, HandlesNeverComeBack) {
+    std::set<void*> seen;
+    for (int opened = 0; opened < 50; ++opened) {
+        void* handle = nullptr;
+        ASSERT_EQ(KEL_NYXE_Init(&handle, 544, 3, kSmall, kSmall), KEL_NYXE_OK);
+        EXPECT_TRUE(seen.insert(handle).second);
+        void* stale = *seen.begin();
+        if (opened > 0) {
+            EXPECT_EQ(KEL_NYXE_Uninit(&stale), KEL_NYXE_ERR_INVALID_PARAM);
+        }
+        ASSERT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_OK);
+    }
 }
 
 TEST(Closing, WithinTheCallbackIsRefused) {
