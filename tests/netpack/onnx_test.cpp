@@ -88,6 +88,8 @@ TEST_P(OnnxTest, GivesTheExpectedOutputs) {
     try {
         packed = pack(Graph(model, constants), {GetParam().runner});
     } catch (const MissingOperator& error) {
+        const onnx::NodeProto& last = model.graph().node(model.graph().node_size() - 1);
+        EXPECT_TRUE(std::string(error.what()).starts_with(last.op_type() + " '")) << error.what();
         if (GetParam().runner == kRunnerOpenCl && gpu_lacks(error.what())) GTEST_SKIP() << error.what();
         throw;
     }
@@ -126,10 +128,32 @@ TEST(OnnxConstants, AreComputedAsExpected) {
         } catch (const std::runtime_error&) { // types and operators that it does not know
         }
     }
-    for (const char* type :
-         {"Add",     "Cast",    "Concat", "Constant", "ConstantOfShape", "DequantizeLinear", "Div",   "Equal", "Expand",
-          "Flatten", "Gather",  "Mul",    "Range",    "ReduceProd",      "Reshape",          "Shape", "Size",  "Slice",
-          "Split",   "Squeeze", "Sub",    "Tile",     "Transpose",       "Unsqueeze",        "Where"})
+    for (const char* type : {"Add",
+                             "Cast",
+                             "Concat",
+                             "Constant",
+                             "ConstantOfShape",
+                             "DequantizeLinear",
+                             "Div",
+                             "Equal",
+                             "Expand",
+                             "Flatten",
+                             "Gather",
+                             "Mul",
+                             "Range",
+                             "ReduceProd",
+                             "Reshape",
+                             "ScatterND",
+                             "Shape",
+                             "Size",
+                             "Slice",
+                             "Split",
+                             "Squeeze",
+                             "Sub",
+                             "Tile",
+                             "Transpose",
+                             "Unsqueeze",
+                             "Where"})
         EXPECT_EQ(computed.count(type), 1u) << type;
 }
 

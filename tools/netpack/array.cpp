@@ -1,26 +1,18 @@
 #include "netpack/array.h"
 
-#include <cmath>
+#include <bit>
 #include <cstring>
 #include <fstream>
 #include <numeric>
 #include <stdexcept>
 
+#include "engine/core/tensor.h"
 #include "netpack/onnx.h"
 
 namespace nyxe::tools {
 namespace {
 
 using onnx::TensorProto;
-
-float half_to_float(std::uint16_t half) {
-    const int exponent = half >> 10 & 31;
-    const int fraction = half & 1023;
-    const float size = exponent == 0    ? std::ldexp(static_cast<float>(fraction), -24)
-                       : exponent == 31 ? (fraction != 0 ? NAN : INFINITY)
-                                        : std::ldexp(static_cast<float>(fraction + 1024), exponent - 25);
-    return (half & 0x8000) != 0 ? -size : size;
-}
 
 template <class T> void read_raw(const std::string& raw, std::vector<double>& values) {
     if (raw.size() != values.size() * sizeof(T))
@@ -98,8 +90,12 @@ Array read_array(const TensorProto& tensor) {
         raw ? read_raw<std::uint16_t>(bytes, array.values) : read_list(tensor.int32_data(), array.values);
         break;
     case TensorProto::FLOAT16:
-        raw ? read_raw<std::uint16_t>(bytes, array.values) : read_list(tensor.int32_data(), array.values);
-        for (double& value : array.values) value = half_to_float(static_cast<std::uint16_t>(value));
+        if (raw) {
+            read_raw<engine::Half>(bytes, array.values);
+            break;
+        }
+        read_list(tensor.int32_data(), array.values);
+        for (double& value : array.values) value = std::bit_cast<engine::Half>(static_cast<std::uint16_t>(value));
         break;
     default: throw std::runtime_error("'" + tensor.name() + "' has a type of element that is not supported");
     }
@@ -122,6 +118,7 @@ TensorProto to_tensor(const std::string& name, const Array& array) {
     switch (array.type) {
     case TensorProto::FLOAT: write_raw<float>(array.values, raw); break;
     case TensorProto::DOUBLE: write_raw<double>(array.values, raw); break;
+    case TensorProto::FLOAT16: write_raw<engine::Half>(array.values, raw); break;
     case TensorProto::INT64: { // the largest ones do not fit after rounding
         const Dims values = array.integers();
         raw.assign(reinterpret_cast<const char*>(values.data()), values.size() * sizeof(std::int64_t));

@@ -193,6 +193,22 @@ void tile(const Inputs& in, Array& out) {
     pick(*in[0], places, out);
 }
 
+void scatter(const Inputs& in, Array& out) {
+    const std::vector<std::size_t> steps = steps_of(out.dims);
+    const auto depth = static_cast<std::size_t>(in.at(1)->dims.back());
+    const std::size_t size = depth == 0 ? out.values.size() : steps.at(depth - 1);
+    const std::vector<double>&places = in[1]->values, &updates = in.at(2)->values;
+    out.values = in[0]->values;
+    for (std::size_t i = 0; i * size < updates.size(); ++i) {
+        std::size_t start = 0;
+        for (std::size_t k = 0; k < depth; ++k) {
+            const double place = places.at(i * depth + k);
+            start += static_cast<std::size_t>(place < 0 ? place + static_cast<double>(out.dims[k]) : place) * steps[k];
+        }
+        for (std::size_t k = 0; k < size; ++k) out.values.at(start + k) = updates.at(i * size + k);
+    }
+}
+
 // Where the pieces of a Concat or a Split lie in the whole.
 template <class Visit>
 void for_pieces(const Dims& whole, std::size_t axis, const std::vector<Dims>& pieces, const Visit& visit) {
@@ -263,6 +279,7 @@ bool compute(const onnx::NodeProto& node, const Inputs& in, std::vector<Array>& 
     if (type == "Transpose") return transpose(node, in, out), true;
     if (type == "Gather") return gather(node, in, out), true;
     if (type == "Tile") return tile(in, out), true;
+    if (type == "ScatterND" && text(node, "reduction", "none") == "none") return scatter(in, out), true;
     if (type == "Concat") return concatenate(node, in, out), true;
     if (type == "ReduceSum")
         return reduce(

@@ -77,7 +77,8 @@ Graph::Graph(onnx::ModelProto model, const std::map<std::string, Array>& constan
         }
     for (const auto& value : graph.output()) outputs_.push_back({value.name(), {}, onnx::TensorProto::FLOAT});
     for (const onnx::NodeProto& node : graph.node()) add(node);
-    for (Port& port : outputs_) port = {port.name, dims(port.name), type(port.name)};
+    for (Port& port : outputs_)
+        if (has_dims(port.name)) port = {port.name, dims(port.name), type(port.name)};
     join_normalisations();
     drop_unused_nodes();
 }
@@ -121,7 +122,7 @@ std::vector<Port> Graph::infer_outputs(onnx::NodeProto& node) const {
     constexpr std::size_t kMost = 1024; // values that decide about shapes are few
     for (const std::string& name : node.input()) {
         const Array* known = constant(name);
-        if (known == nullptr && ports_.count(name) == 0) continue;
+        if (!has_dims(name)) continue;
         auto& tensor = *types[name].mutable_tensor_type();
         tensor.set_elem_type(type(name));
         tensor.mutable_shape();
@@ -199,7 +200,7 @@ bool Graph::changes_nothing(const onnx::NodeProto& node) const {
 // What a node Shape gives: all of its input's extents, or those from one axis up to another.
 std::optional<Array> Graph::shape_of(const onnx::NodeProto& node) const {
     const std::string& name = node.input(0);
-    if (constant(name) == nullptr && ports_.count(name) == 0) return {};
+    if (!has_dims(name)) return {};
     const Dims& all = dims(name);
     const auto place = [&](const char* axis, std::int64_t otherwise) {
         const std::int64_t given = integer(node, axis, otherwise);
@@ -213,6 +214,8 @@ const Array* Graph::constant(const std::string& name) const {
     const auto found = constants_.find(name);
     return found != constants_.end() ? &found->second : nullptr;
 }
+
+bool Graph::has_dims(const std::string& name) const { return constant(name) != nullptr || ports_.count(name) != 0; }
 
 const Dims& Graph::dims(const std::string& name) const {
     if (const Array* array = constant(name)) return array->dims;

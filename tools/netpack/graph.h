@@ -31,7 +31,7 @@ public:
 
     // Null when the value exists only while the net runs.
     const Array* constant(const std::string& name) const;
-    // Throws when the file does not say the shape.
+    // Throws when the shape is not known.
     const Dims& dims(const std::string& name) const;
     int type(const std::string& name) const;
     // The nodes that read a value, and whether it is an output of the graph.
@@ -39,6 +39,7 @@ public:
     bool is_output(const std::string& name) const;
 
 private:
+    bool has_dims(const std::string& name) const;
     void read_inputs(const onnx::GraphProto& graph, const std::map<std::string, Dims>& shapes);
     void add(onnx::NodeProto node);
     std::vector<Port> infer_outputs(onnx::NodeProto& node) const;

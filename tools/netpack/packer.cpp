@@ -15,23 +15,47 @@ namespace nyxe::tools {
 
 using namespace engine;
 
+namespace {
+
+// Names its node already.
+struct Refusal : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+} // namespace
+
 class Packer {
 public:
     Packer(const Graph& graph, const PackOptions& options)
-        : graph_(graph), half_(options.half), writer_(options.runner, options.half) {}
+        : graph_(graph), half_(options.half), on_gpu_(options.runner == kRunnerOpenCl),
+          writer_(options.runner, options.half) {}
 
     PackedNet pack() {
         for (const Port& port : graph_.inputs()) add_input(port);
         for (const onnx::NodeProto& node : graph_.nodes())
             if (taken_.count(&node) == 0) express(node);
         for (const Port& port : graph_.outputs()) add_output(port);
-        return {writer_.finish(), graph_.inputs(), graph_.outputs()};
+        try {
+            return {writer_.finish(), graph_.inputs(), graph_.outputs()};
+        } catch (const MissingOperator& error) {
+            const auto maker = makers_.find(error.layer);
+            if (maker == makers_.end()) throw;
+            throw MissingOperator(describe(*maker->second) + " cannot run on the " + (on_gpu_ ? "GPU" : "processor") +
+                                      ": " + error.what(),
+                                  error.layer);
+        }
     }
 
 private:
     friend class Node;
 
+    // Callers see the axes of inputs and outputs.
+    static void check_rank(const Port& port) {
+        if (port.dims.size() > 5) throw std::runtime_error("'" + port.name + "' has more than five dimensions");
+    }
+
     void add_input(const Port& port) {
+        check_rank(port);
         TensorForm form = form_of(port.dims);
         const auto readers = graph_.readers(port.name);
         const bool bytes = port.type == onnx::TensorProto::UINT8 && !readers.empty() &&
@@ -47,7 +71,13 @@ private:
         Node node(*this, proto);
         const Operator* known = find_operator(proto.op_type());
         if (known == nullptr) node.refuse("no layer expresses it");
-        known->express(node);
+        try {
+            known->express(node);
+        } catch (const Refusal&) {
+            throw;
+        } catch (const std::exception& error) {
+            node.refuse(error.what());
+        }
         for (const std::string& name : proto.output())
             if (!name.empty() && values_.count(name) == 0 && is_read(name))
                 node.refuse("its output '" + name + "' is not available");
@@ -61,17 +91,19 @@ private:
     }
 
     void add_output(const Port& port) {
+        check_rank(port);
         const auto found = values_.find(port.name);
         if (found == values_.end())
-            throw std::runtime_error("the output '" + port.name + "' does not depend on any input");
+            throw std::runtime_error("the output '" + port.name + "' is the same for all inputs");
         writer_.output(found->second);
     }
 
     const Graph& graph_;
-    const bool half_;
+    const bool half_, on_gpu_;
     NetWriter writer_;
     std::map<std::string, Value> values_;
     std::set<const onnx::NodeProto*> taken_;
+    std::map<std::uint32_t, const onnx::NodeProto*> makers_; // by layer
 };
 
 namespace {
@@ -89,7 +121,12 @@ std::uint64_t elements(const std::uint32_t* shape) {
 }
 
 TensorForm form_of(const Dims& dims) {
-    if (dims.size() > 5) throw std::runtime_error("a tensor of " + std::to_string(dims.size()) + " dimensions");
+    if (dims.size() > 5) { // the first ones as one: elements stay in their order
+        const auto rest = dims.end() - 3;
+        Dims four{static_cast<std::int64_t>(count({dims.begin(), rest}))};
+        four.insert(four.end(), rest, dims.end());
+        return form_of(four);
+    }
     std::uint32_t all[5] = {1, 1, 1, 1, 1};
     const std::size_t width = std::max<std::size_t>(dims.size(), 4);
     for (std::size_t i = 0; i < dims.size(); ++i) {
@@ -136,7 +173,8 @@ const Array* Node::constant(std::size_t input) const {
 
 const Array& Node::known(std::size_t input, const char* what) const {
     const Array* array = constant(input);
-    if (array == nullptr) refuse(std::string("its ") + what + " must be known when the net is packed");
+    if (array == nullptr)
+        refuse(std::string("its ") + what + " must be known when the net is packed, as by --constant");
     return *array;
 }
 
@@ -177,6 +215,8 @@ Value Node::make(const Array& array) {
 
 const Dims& Node::dims(std::size_t input) const { return packer_.graph_.dims(proto_.input(static_cast<int>(input))); }
 
+int Node::input_type(std::size_t input) const { return packer_.graph_.type(proto_.input(static_cast<int>(input))); }
+
 const Dims& Node::output_dims(std::size_t output) const {
     return packer_.graph_.dims(proto_.output(static_cast<int>(output)));
 }
@@ -186,7 +226,9 @@ const KelN_Tensor& Node::tensor(Value value) const { return packer_.writer_.tens
 Layer Node::layer(KelN_OpType type, std::span<const Value> inputs, std::uint32_t outputs, const TensorForm& form) {
     std::vector<Value> made;
     for (std::uint32_t i = 0; i < outputs; ++i) made.push_back(packer_.writer_.tensor(form));
-    return {packer_.writer_, packer_.writer_.layer(type, inputs, made)};
+    const std::uint32_t added = packer_.writer_.layer(type, inputs, made);
+    packer_.makers_[added] = &proto_;
+    return {packer_.writer_, added};
 }
 
 Value Node::as(Value value, const Shape& shape, std::uint32_t layout) {
@@ -295,9 +337,7 @@ std::vector<float> Node::take_addends(std::size_t columns) {
     return std::vector<float>(columns);
 }
 
-void Node::refuse(const std::string& why) const {
-    throw std::runtime_error(describe(proto_) + " cannot be expressed: " + why);
-}
+void Node::refuse(const std::string& why) const { throw Refusal(describe(proto_) + " cannot be expressed: " + why); }
 
 const Operator* find_operator(const std::string& type) {
     for (const Operators& family :

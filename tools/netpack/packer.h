@@ -82,6 +82,7 @@ public:
     const Array& known(std::size_t input, const char* what) const; // refuses what is not known now
     Value input(std::size_t index);                                // makes a tensor of a constant
     const Dims& dims(std::size_t input) const;
+    int input_type(std::size_t input) const; // onnx::TensorProto::DataType
     std::size_t outputs() const { return static_cast<std::size_t>(proto_.output_size()); }
     const Dims& output_dims(std::size_t output = 0) const;
 

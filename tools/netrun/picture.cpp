@@ -23,7 +23,11 @@ Array read_picture(const std::string& file, const Port& port) {
 } // namespace
 
 Array read_input(const std::string& file, const Port& port) {
-    return file.ends_with(".pb") ? read_array(file) : read_picture(file, port);
+    const Array array = file.ends_with(".pb") ? read_array(file) : read_picture(file, port);
+    if (array.dims != port.dims)
+        throw std::runtime_error("the input '" + port.name + "' takes " + to_string(port.dims) + ", but " + file +
+                                 " is " + to_string(array.dims));
+    return array;
 }
 
 } // namespace nyxe::tools

@@ -141,7 +141,7 @@ void NetWriter::infer_shape(std::uint32_t layer) {
     const LayerCall call{*net_, layer};
     const KelN_LayerClass* record = find_layer_class(call);
     if (record->rules == nullptr)
-        throw MissingOperator(std::string("the engine has no shape rule for ") + record->name);
+        throw MissingOperator(std::string("the engine has no shape rule for ") + record->name, layer);
     if (const std::uint32_t result = record->rules->infer_shape(call); result != kNetOk)
         fail(std::string("a layer ") + record->name + " refuses its inputs: code " + std::to_string(result));
 }
@@ -188,7 +188,8 @@ void NetWriter::add_shared_scratch() {
 void NetWriter::create_environments() {
     for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
         if (net_->device->operations->create_environment(*net_->device, *net_, call.offset) != kNetOk)
-            throw MissingOperator("the engine has no operator for the layer " + layer_name(*net_, call.offset));
+            throw MissingOperator("the engine has no operator for the layer " + layer_name(*net_, call.offset),
+                                  call.offset);
         name_factors(call);
         return kNetOk;
     });

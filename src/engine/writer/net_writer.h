@@ -32,9 +32,10 @@ struct Model {
     std::vector<std::uint8_t> weights;
 };
 
-// The engine has no such operator.
+// The engine has no operator for a layer.
 struct MissingOperator : std::runtime_error {
-    using std::runtime_error::runtime_error;
+    MissingOperator(const std::string& text, std::uint32_t its_layer) : std::runtime_error(text), layer(its_layer) {}
+    std::uint32_t layer;
 };
 
 // Layers are added in the order in which they run. Tensors and layers are named by their offset in the image.

@@ -72,6 +72,7 @@ Layer add_eltwise(Node& node, KelN_EltwiseLayer::Method method, const std::vecto
     for (const Operand& operand : operands) rank = std::max(rank, operand.dims.size());
     std::vector<Value> values;
     for (const Operand& operand : operands) {
+        if (rank > 5 && operand.dims != operands[0].dims) node.refuse("it repeats one of more than five dimensions");
         Dims dims = operand.dims;
         dims.insert(dims.begin(), rank - dims.size(), 1);
         const TensorForm form = form_of(dims);
@@ -204,10 +205,23 @@ void quantize(Node& node) {
     node.give(clamp(node, whole, has_sign ? -128 : 0, has_sign ? 127 : 255));
 }
 
+// Values of the run are floats whatever their type says.
+void cast(Node& node) {
+    const auto is_real = [](std::int64_t type) {
+        return type == onnx::TensorProto::FLOAT || type == onnx::TensorProto::FLOAT16 ||
+               type == onnx::TensorProto::DOUBLE;
+    };
+    const std::int64_t from = node.input_type(0), to = node.integer("to", 0);
+    if (!is_real(to) && (is_real(from) || (to == onnx::TensorProto::BOOL && from != to)))
+        node.refuse("it changes values of the run");
+    node.give(node.input(0));
+}
+
 constexpr Operator kOperators[] = {
     {"Abs", absolute},
     {"Add", combine_all<KelN_EltwiseLayer::kSum>},
     {"BatchNormalization", batch_normalisation},
+    {"Cast", cast},
     {"Clip", clip},
     {"DequantizeLinear", dequantize},
     {"HardSigmoid", hard_sigmoid},
