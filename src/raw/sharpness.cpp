@@ -127,7 +127,7 @@ GreenSamples greens_of(const _tag_RAWImage& frame) {
     const std::array<int, 4> at = bayer_positions(frame.bayer);
     return {{reinterpret_cast<const std::int16_t*>(frame.data), frame.width, frame.height, frame.step},
             std::min(at[kGreenOnRed], at[kGreenOnBlue]),
-            static_cast<int>(frame.black_level[0]),
+            static_cast<int>(frame.black_level[at[kGreenOnRed]]),
             (1 << frame.depth) - 1};
 }
 

@@ -13,25 +13,34 @@ void spread(const BlockRow& blocks, float* samples) {
 
 } // namespace
 
-TileMerger::TileMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const MergeStrength& strength,
-                       void* memory_manager)
-    : burst_(burst), aligned_(aligned), strength_(strength), tiles_(burst.frames.size(), memory_manager),
-      weights_(burst.frames.size(), memory_manager), work_(1, memory_manager) {}
+TileMerger::TileMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const raw::BurstBlur* blur,
+                       const MergeStrength& strength, void* memory_manager)
+    : burst_(burst), aligned_(aligned), margin_(blur ? raw::kWaves / 2 : kTileMargin), strength_(strength),
+      tiles_(burst.frames.size(), memory_manager), weights_(burst.frames.size(), memory_manager),
+      work_(1, memory_manager) {
+    if (blur) waves_.emplace(burst, aligned, *blur, strength.tolerance);
+}
 
 void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
     Work& work = work_[0];
-    const int first_col = left - kTileMargin;
-    const int first_row = top - kTileMargin;
+    const int first_col = left - margin_;
+    const int first_row = top - margin_;
     const auto reference = static_cast<std::size_t>(burst_.reference);
     cut_tile(burst_.frames[reference], burst_.layout, first_col, first_row, tiles_[reference]);
     expect_noise(tiles_[reference], burst_.noise, work.expected);
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         if (is_reference(i)) continue;
         cut_moved_tile(burst_.frames[i], burst_.layout, aligned_[i].motion, first_col, first_row, tiles_[i]);
+        if (waves_) continue;
         weigh_tile(tiles_[reference], work.expected, tiles_[i], aligned_[i].difference, first_col, first_row,
                    strength_.tolerance, weights_[i]);
     }
-    for (int y = 0; y < kTileBlocks; ++y) average_row(y);
+    if (waves_) {
+        waves_->merge({&tiles_[0], tiles_.size()}, first_col, first_row, work.expected, work.merged, work.blocks.noise);
+        for (BlockRow& row : work.blocks.softness) row.fill(0); // made up for, as blur is
+    } else {
+        for (int y = 0; y < kTileBlocks; ++y) average_row(y);
+    }
     take_apart(work.merged, work.parts);
     mend(work.parts, work.blocks, work.expected, static_cast<int>(tiles_.size()), strength_.calm, work.mended);
     write(left, top, result);
@@ -78,8 +87,8 @@ void TileMerger::average_row(int y) {
 
 void TileMerger::write(int left, int top, View<std::uint16_t> result) const {
     const auto& parts = work_[0].mended.values;
-    const int cols = std::min(kTileCore, result.width() / 2 - left);
-    const int rows = std::min(kTileCore, result.height() / 2 - top);
+    const int cols = std::min(core(), result.width() / 2 - left);
+    const int rows = std::min(core(), result.height() / 2 - top);
     const RawLayout& layout = burst_.layout;
     const float unit = 0.5f * strength_.gain / static_cast<float>(kSampleUnit << layout.shift);
     const auto white = static_cast<float>(16383 >> layout.shift);
@@ -88,10 +97,10 @@ void TileMerger::write(int left, int top, View<std::uint16_t> result) const {
         return static_cast<std::uint16_t>(std::clamp(value * unit + black, 0.0f, white) + 0.5f);
     };
     for (int y = 0; y < rows; ++y) {
-        const float* a = &parts[0][kTileMargin + y][kTileMargin];
-        const float* b = &parts[1][kTileMargin + y][kTileMargin];
-        const float* c = &parts[2][kTileMargin + y][kTileMargin];
-        const float* d = &parts[3][kTileMargin + y][kTileMargin];
+        const float* a = &parts[0][margin_ + y][margin_];
+        const float* b = &parts[1][margin_ + y][margin_];
+        const float* c = &parts[2][margin_ + y][margin_];
+        const float* d = &parts[3][margin_ + y][margin_];
         std::uint16_t* upper = result.row(2 * (top + y)) + 2 * left;
         std::uint16_t* lower = result.row(2 * (top + y) + 1) + 2 * left;
         for (int x = 0; x < cols; ++x) {

@@ -2,11 +2,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "base/buffer.h"
 #include "base/view.h"
 #include "vanto/mend.h"
+#include "vanto/tile_waves.h"
 
 namespace nyxe::vanto {
 
@@ -19,11 +21,15 @@ struct MergeStrength {
 // The memory and the work of one thread.
 class TileMerger {
 public:
-    TileMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const MergeStrength& strength,
-               void* memory_manager);
+    // `blur` is null for a burst without any.
+    TileMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const raw::BurstBlur* blur,
+               const MergeStrength& strength, void* memory_manager);
 
     // False when memory ran out.
     explicit operator bool() const { return tiles_ && weights_ && work_; }
+
+    // How many cells across a tile writes.
+    int core() const { return kTileSide - 2 * margin_; }
 
     // Writes the tile whose core begins at this cell, as far as it lies in the frame.
     void merge(int left, int top, View<std::uint16_t> result);
@@ -43,7 +49,9 @@ private:
 
     const Burst& burst_;
     const std::vector<AlignedFrame>& aligned_;
+    int margin_; // cells around the core
     MergeStrength strength_;
+    std::optional<WaveMerger> waves_; // for a blurred burst
     Buffer<FrameTile> tiles_;
     Buffer<BlockPlane> weights_;
     Buffer<Work> work_;

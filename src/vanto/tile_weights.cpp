@@ -100,23 +100,26 @@ void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedN
     }
 }
 
+float faint_difference(const cv::Mat& difference, int col, int row) {
+    constexpr float kFaint = 64; // what differs over a wide area is seen through noise
+    return kFaint * difference.at<float>(std::clamp(row / kDifferenceCells, 0, difference.rows - 1),
+                                         std::clamp(col / kDifferenceCells, 0, difference.cols - 1));
+}
+
 void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,
                 const cv::Mat& difference, int left, int top, const Tolerance& tolerance, BlockPlane& weights) {
-    constexpr float kFaint = 64; // what differs over a wide area is seen through noise
     Differences differences;
     compare(reference, tile, expected, differences);
     BlockPlane shades;
     find_shades(differences, expected, shades);
     BlockPlane& squares = weights;
     sum_neighbours(differences.squares, squares);
-    const auto cell = [](int at, int size) { return std::clamp(at / kDifferenceCells, 0, size - 1); };
     for (int y = 0; y < kTileBlocks; ++y) {
-        const float* faint = difference.ptr<float>(cell(top + y * kBlock, difference.rows));
         for (int x = 0; x < kTileBlocks; ++x) {
             const float noise = tile.noise[y * kBlock / kPiece][x * kBlock / kPiece];
             const float detail = squares[y][x] / (4 * kAround) - (1 + noise);
             const float wrong =
-                std::max({detail, shades[y][x], kFaint * faint[cell(left + x * kBlock, difference.cols)]});
+                std::max({detail, shades[y][x], faint_difference(difference, left + x * kBlock, top + y * kBlock)});
             const float counted = tolerance.strict * std::max(wrong - tolerance.excused, 0.0f);
             weights[y][x] = noise > 0 ? 1 / (noise + counted) : 0;
         }

@@ -29,6 +29,9 @@ struct Tolerance {
     float excused = 0; // the part of it that does not, in units of the noise's variance
 };
 
+// What differs over a wide area around a cell, though too faintly to be seen in a few samples.
+float faint_difference(const cv::Mat& difference, int col, int row);
+
 // The weight of a frame that differs by noise alone is the inverse of its noise, 1 or a little more; that of the
 // reference is 1. `left` and `top` tell the tile's first cell.
 void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,

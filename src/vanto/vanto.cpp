@@ -62,6 +62,7 @@ constexpr std::size_t kFramesAtOnce = 6; // before the caller is asked again
 constexpr int kTilesAtOnce = 512;
 constexpr int kSmallestSide = 64; // samples
 constexpr int kMostBlack = 8192;  // of 14 bits
+constexpr float kSharp = 0.88f;   // of its fine structure a frame keeps in a hand that is steady enough
 
 template <class Work> int guarded(Work&& work) {
     try {
@@ -179,14 +180,18 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
         const MergeStrength strength = {{params.distanceScale, 0.01f * static_cast<float>(params.DiffTor)},
                                         0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)),
                                         handle.info.fISPGain};
+        const raw::BurstBlur blur = measure_blur(handle.burst, handle.aligned, handle.memory_manager);
+        const bool blurred = blur.kept < kSharp;
         std::vector<TileMerger> mergers;
         for (int i = 0; i < kWorkers; ++i) {
-            mergers.emplace_back(handle.burst, handle.aligned, strength, handle.memory_manager);
+            mergers.emplace_back(handle.burst, handle.aligned, blurred ? &blur : nullptr, strength,
+                                 handle.memory_manager);
             if (!mergers.back()) return static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
         }
         const View<std::uint16_t> result = samples_of(output);
-        const int cols = (result.width() / 2 + kTileCore - 1) / kTileCore;
-        const int rows = (result.height() / 2 + kTileCore - 1) / kTileCore;
+        const int core = mergers[0].core();
+        const int cols = (result.width() / 2 + core - 1) / core;
+        const int rows = (result.height() / 2 + core - 1) / core;
         const int tiles = cols * rows;
         for (int first = 0; first < tiles; first += kTilesAtOnce) {
             if (handle.cancelled()) return static_cast<int>(KEL_NYXE_ERR_CANCELLED);
@@ -194,8 +199,7 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
             std::atomic<int> next = first;
             parallel_each(kWorkers, [&](int worker) {
                 for (int tile = next++; tile < end; tile = next++)
-                    mergers[static_cast<std::size_t>(worker)].merge(tile % cols * kTileCore, tile / cols * kTileCore,
-                                                                    result);
+                    mergers[static_cast<std::size_t>(worker)].merge(tile % cols * core, tile / cols * core, result);
             });
         }
         if (params.tone)

@@ -1,8 +1,8 @@
 // Bursts in which the hand moved while the shutter was open: one frame is sharp, the others are not.
 #include <gtest/gtest.h>
 
+#include "burst/every_merge.h"
 #include "raw/frame_selection.h"
-#include "simulator/capture.h"
 
 namespace nyxe {
 
@@ -41,6 +41,26 @@ TEST(BlurredBurst, SharpestFrameLeadsInTheDark) {
                 std::vector<_tag_RAWImage> frames = capture.records();
                 EXPECT_EQ(select_frames_1(frames, kFrames, kFrames, faceInfo()), sharpest(capture));
             }
+}
+
+// A blurred frame takes away noise, but nothing of what the sharp one shows. What moves leaves no ghost either.
+TEST(BlurredBurst, MergesKeepTheSharpFramesDetail) {
+    EveryMerge merge;
+    sim::Scene scene = sim::street_scene(kWidth, kHeight).dimmed(0.25f);
+    scene.movers = {sim::walking_figure(scene), sim::moving_lamp(scene)};
+    const sim::SimulatedCapture steady = blurred(scene, 8, 0, 2);
+    for (const float blur : {10.0f, 16.0f}) {
+        const sim::SimulatedCapture capture = blurred(scene, 8, blur, 2);
+        for (const MergeMode mode : {MergeMode::kVanto}) {
+            SCOPED_TRACE(testing::Message() << name_of(mode) << ", blur " << blur);
+            const EveryMerge::Merged best = merge(mode, steady, sharpest(capture));
+            const EveryMerge::Merged merged = merge(mode, capture, sharpest(capture));
+            ASSERT_EQ(merged.result, KEL_NYXE_OK);
+            EXPECT_GT(merged.score.detail, (blur > 10 ? 0.9 : 0.93) * best.score.detail);
+            EXPECT_GT(merged.score.gain, (blur > 10 ? 0.78 : 0.85) * best.score.gain);
+            EXPECT_LT(merged.score.worse, 0.005);
+        }
+    }
 }
 
 } // namespace nyxe

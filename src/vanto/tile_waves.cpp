@@ -1,0 +1,127 @@
+#include "vanto/tile_waves.h"
+
+#include <algorithm>
+#include <limits>
+#include <new>
+
+#include "base/buffer.h"
+#include "base/parallel.h"
+
+namespace nyxe::vanto {
+
+using namespace raw;
+
+namespace {
+
+constexpr int kStep = kWaves / 2;
+
+// The frames of a stack of patches, the reference first.
+std::vector<std::size_t> order_of(std::size_t frames, int reference) {
+    std::vector<std::size_t> order = {static_cast<std::size_t>(reference)};
+    for (std::size_t i = 0; i < frames; ++i)
+        if (i != order[0]) order.push_back(i);
+    return order;
+}
+
+void load(std::span<const FrameTile> tiles, const std::vector<std::size_t>& order, int x, int y, PatchStack& patch) {
+    for (std::size_t i = 0; i < order.size(); ++i)
+        for (std::size_t colour = 0; colour < 4; ++colour) {
+            const std::int16_t* first =
+                &tiles[order[i]].samples[2 * y + static_cast<int>(colour / 2)][2 * x + static_cast<int>(colour % 2)];
+            patch.load(i, colour, [&](int col, int row) { return first[2 * (row * kTileSamples + col)]; });
+        }
+}
+
+// Of the tile's noise, in the middle of the patch.
+ColourValues variances_at(const ExpectedNoise& expected, int x, int y) {
+    ColourValues variances;
+    for (std::size_t colour = 0; colour < 4; ++colour)
+        variances[colour] = expected.colours[colour][(y + kStep) / kBlock][(x + kStep) / kBlock];
+    return variances;
+}
+
+bool shows(const FrameTile& tile, int x, int y) {
+    for (int row = y / kPiece; row <= (y + kWaves - 1) / kPiece; ++row)
+        for (int col = x / kPiece; col <= (x + kWaves - 1) / kPiece; ++col)
+            if (tile.noise[row][col] <= 0) return false;
+    return true;
+}
+
+void measure_tile(const Burst& burst, const std::vector<AlignedFrame>& aligned, int left, int top,
+                  std::span<FrameTile> tiles, BlurMeter& meter) {
+    const std::vector<std::size_t> order = order_of(tiles.size(), burst.reference);
+    cut_tile(burst.frames[order[0]], burst.layout, left, top, tiles[order[0]]);
+    ExpectedNoise expected;
+    expect_noise(tiles[order[0]], burst.noise, expected);
+    for (std::size_t i = 1; i < order.size(); ++i)
+        cut_moved_tile(burst.frames[order[i]], burst.layout, aligned[order[i]].motion, left, top, tiles[order[i]]);
+    PatchStack patch(order.size());
+    for (int y = 0; y + kWaves <= kTileSide; y += kStep)
+        for (int x = 0; x + kWaves <= kTileSide; x += kStep) {
+            if (!std::all_of(tiles.begin(), tiles.end(), [&](const FrameTile& tile) { return shows(tile, x, y); }))
+                continue;
+            load(tiles, order, x, y, patch);
+            meter.add(patch, variances_at(expected, x, y));
+        }
+}
+
+} // namespace
+
+BurstBlur measure_blur(const Burst& burst, const std::vector<AlignedFrame>& aligned, void* memory_manager) {
+    constexpr int kMost = 32; // tiles are enough
+    constexpr int kGroups = 8;
+    const int cols = std::max(burst.frames[0].width() / 2 / kTileSide, 1);
+    const int rows = std::max(burst.frames[0].height() / 2 / kTileSide, 1);
+    const int count = std::min(cols * rows, kMost);
+    std::vector<BlurMeter> meters(kGroups, BlurMeter(burst.frames.size()));
+    parallel_each(kGroups, [&](int group) {
+        Buffer<FrameTile> tiles(burst.frames.size(), memory_manager);
+        if (!tiles) throw std::bad_alloc();
+        for (int i = group; i < count; i += kGroups) {
+            const int tile = static_cast<int>(static_cast<std::int64_t>(i) * cols * rows / count);
+            measure_tile(burst, aligned, tile % cols * kTileSide, tile / cols * kTileSide,
+                         {&tiles[0], burst.frames.size()}, meters[static_cast<std::size_t>(group)]);
+        }
+    });
+    for (std::size_t i = 1; i < meters.size(); ++i) meters[0].add(meters[i]);
+    return meters[0].result();
+}
+
+WaveMerger::WaveMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const BurstBlur& blur,
+                       const Tolerance& tolerance)
+    : aligned_(aligned), blur_(blur), order_(order_of(burst.frames.size(), burst.reference)),
+      patch_(order_.size()), doubts_{tolerance.strict, tolerance.excused, std::vector<float>(order_.size())} {}
+
+void WaveMerger::merge(std::span<const FrameTile> tiles, int left, int top, const ExpectedNoise& expected,
+                       float (&merged)[kTileSamples][kTileSamples], BlockPlane& noise) {
+    for (auto& row : merged) std::fill(std::begin(row), std::end(row), 0.0f);
+    for (BlockRow& row : noise) row.fill(0);
+    for (int y = 0; y + kWaves <= kTileSide; y += kStep)
+        for (int x = 0; x + kWaves <= kTileSide; x += kStep) {
+            load(tiles, order_, x, y, patch_);
+            for (std::size_t i = 1; i < order_.size(); ++i)
+                doubts_.frames[i] = shows(tiles[order_[i]], x, y) ? faint_difference(aligned_[order_[i]].difference,
+                                                                                     left + x + kStep, top + y + kStep)
+                                                                  : std::numeric_limits<float>::infinity();
+            const float grain = merge_patch(patch_, blur_, variances_at(expected, x, y), doubts_, samples_);
+            for (int row = 0; row < kWaves; ++row)
+                for (int col = 0; col < kWaves; ++col) {
+                    float* upper = &merged[2 * (y + row)][2 * (x + col)];
+                    float* lower = &merged[2 * (y + row) + 1][2 * (x + col)];
+                    upper[0] += samples_[0].values[row][col];
+                    upper[1] += samples_[1].values[row][col];
+                    lower[0] += samples_[2].values[row][col];
+                    lower[1] += samples_[3].values[row][col];
+                    noise[(y + row) / kBlock][(x + col) / kBlock] +=
+                        grain * patch_share(row) * patch_share(col) / (kBlock * kBlock);
+                }
+        }
+    // At the border of the tile a patch is missing.
+    const auto whole = [](int cell) { return cell < kStep ? patch_share(cell) : 1.0f; };
+    for (int y = 0; y < kTileSamples; ++y)
+        for (int x = 0; x < kTileSamples; ++x)
+            merged[y][x] /=
+                whole(std::min(y / 2, kTileSide - 1 - y / 2)) * whole(std::min(x / 2, kTileSide - 1 - x / 2));
+}
+
+} // namespace nyxe::vanto

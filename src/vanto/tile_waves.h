@@ -1,0 +1,34 @@
+// Tiles of a burst in which the hand moved while the shutter was open.
+#pragma once
+
+#include <span>
+
+#include "raw/blurred_burst.h"
+#include "vanto/tile_weights.h"
+
+namespace nyxe::vanto {
+
+// How the frames are blurred beside the reference, from some tiles all over the picture.
+raw::BurstBlur measure_blur(const Burst& burst, const std::vector<AlignedFrame>& aligned, void* memory_manager);
+
+// The memory and the work of one thread.
+class WaveMerger {
+public:
+    WaveMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const raw::BurstBlur& blur,
+               const Tolerance& tolerance);
+
+    // Merges all that lies kWaves / 2 cells or more within the frames' tiles, whose first cell is given; what lies
+    // further out is good enough to look at. `noise` gets the share of a single frame's variance that is left.
+    void merge(std::span<const FrameTile> tiles, int left, int top, const ExpectedNoise& expected,
+               float (&merged)[kTileSamples][kTileSamples], BlockPlane& noise);
+
+private:
+    const std::vector<AlignedFrame>& aligned_;
+    const raw::BurstBlur& blur_;
+    std::vector<std::size_t> order_; // the reference first
+    raw::PatchStack patch_;
+    raw::PatchDoubts doubts_;
+    std::array<raw::Waves, 4> samples_;
+};
+
+} // namespace nyxe::vanto
