@@ -1,13 +1,13 @@
 #include "nyxa/capture_run.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 
 #include "base/guard.h"
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "nyxa/denoise/highlights.h"
 #include "nyxa/denoise/purple_fringe.h"
 #include "raw/raw_scale.h"
 
@@ -18,20 +18,6 @@ namespace {
 using PRAX_qv::logPrint;
 
 constexpr std::size_t kMostStages = 16; // timing them must never need memory
-
-// Whether a darker exposure can show in the picture: it does where the reference comes near to clipping.
-bool has_highlights(const _tag_RAWImage& reference) {
-    const auto bright = static_cast<std::uint16_t>(static_cast<float>(white_level(reference.depth)) * 0.5f /
-                                                   std::max(reference.adrc_gain, 1.0f));
-    std::atomic<bool> found = false;
-    parallel_rows(reference.height, reference.width, [&](int y) {
-        const std::uint16_t* row = reference.view().row(y);
-        std::uint16_t highest = 0;
-        for (int x = 0; x < reference.width; ++x) highest = std::max(highest, row[x]);
-        if (highest > bright) found = true;
-    });
-    return found;
-}
 
 } // namespace
 
@@ -93,8 +79,9 @@ int CaptureRun::run_stages() {
 
     const std::size_t darker = set_.hdr_frames.size() - 2; // the exposure next to the reference
     copy_plane(set_.hdr_frames[darker].view(), set_.frames[darker].view());
-    const bool needs_darker = set_.tuning.one_exposure == 0 && has_highlights(reference());
-    if (needs_darker) lend(set_.frames[darker]);
+    const cv::Mat highlights = set_.tuning.one_exposure == 0 ? find_highlights(reference()) : cv::Mat();
+    const bool needs_darker = !highlights.empty();
+    if (needs_darker) lend(set_.frames[darker], view_of<const std::uint8_t>(highlights));
     if (stopped()) return KEL_NYXE_ERR_CANCELLED;
     if (const int result = timed("merge", [&] { return merge(); })) return result;
     if (ask_caller(7) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;

@@ -65,7 +65,7 @@ private:
     void denoise_picture();
 
     // The denoiser beside them: frames are lent to it and taken back, with some of their noise.
-    void lend(const _tag_RAWImage& frame);
+    void lend(const _tag_RAWImage& frame, View<const std::uint8_t> shown = {});
     void take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain = 1);
     void wait_for_denoiser();
 

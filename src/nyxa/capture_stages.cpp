@@ -157,8 +157,8 @@ void CaptureRun::prepare_fusion() {
     darker_ = pre_linear_fusion(*bracket_, darker, reference(), set_.tuning, noisy);
 }
 
-void CaptureRun::lend(const _tag_RAWImage& frame) {
-    if (engine_.ai_workmode == 1) engine_.denoiser.start(frame);
+void CaptureRun::lend(const _tag_RAWImage& frame, View<const std::uint8_t> shown) {
+    if (engine_.ai_workmode == 1) engine_.denoiser.start(frame, shown);
 }
 
 // The caller may lose interest meanwhile.

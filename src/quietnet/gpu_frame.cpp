@@ -98,14 +98,14 @@ int GpuFrame::run(const TilePlan& plan, const QuietnetParam& param, std::uint16_
             env.finish(); // the caller is asked as the work goes on, not as it is planned
             if (env.failed()) return kGpuFailed;
             if (progress.cancelled()) return KEL_NYXE_ERR_CANCELLED;
-            const int result = run_tile(plan.alone(row, column), shift, curves);
+            const int result = run_tile(plan.alone(row, column), shift, curves, param.shown);
             if (result != 0) return result;
         }
     env.finish(); // what fails until here leaves the frame alone
     return plan.count() == 0 || give(shift, samples) ? static_cast<int>(KEL_NYXE_OK) : kGpuFailed;
 }
 
-int GpuFrame::run_tile(const Piece& piece, Shift shift, const Curves& curves) {
+int GpuFrame::run_tile(const Piece& piece, Shift shift, const Curves& curves, View<const std::uint8_t> shown) {
     ocl::OclEnv& env = gpu_.env();
     const Piece::Side &high = piece.rows, &wide = piece.columns;
     const std::uint32_t shape[] = {1, 4, static_cast<std::uint32_t>(high.length),
@@ -120,11 +120,13 @@ int GpuFrame::run_tile(const Piece& piece, Shift shift, const Curves& curves) {
     env.launch("kernel_enter_frame" + suffix_, "enter_frame", items, ocl::kAnyLocalSize, frame_, frame_.pitch, tile,
                curves.to[0], curves.to[1], curves.to[2], curves.white, memory(input), shape_of(input));
     if (env.failed()) return kGpuFailed;
-    if (const std::uint32_t result = qubo_net_run(&net_, 0); result != kNetOk) return static_cast<int>(result);
-    env.launch("kernel_leave_frame" + suffix_, "leave_frame", items, ocl::kAnyLocalSize, memory(output),
-               shape_of(output), tile, cells(high.span), cells(wide.span), noise_,
-               high.after_seen() * noise_.pitch + wide.after_seen(), noise_.pitch, curves.from[0], curves.from[1],
-               curves.from[2], result_, result_.pitch);
+    const bool shows = piece.shows(shown);
+    if (const std::uint32_t result = shows ? qubo_net_run(&net_, 0) : kNetOk; result != kNetOk)
+        return static_cast<int>(result);
+    const KelN_Tensor& done = shows ? output : input;
+    env.launch("kernel_leave_frame" + suffix_, "leave_frame", items, ocl::kAnyLocalSize, memory(done), shape_of(done),
+               tile, cells(high.span), cells(wide.span), noise_, high.after_seen() * noise_.pitch + wide.after_seen(),
+               noise_.pitch, curves.from[0], curves.from[1], curves.from[2], result_, result_.pitch);
     return env.failed() ? kGpuFailed : static_cast<int>(KEL_NYXE_OK);
 }
 

@@ -34,7 +34,7 @@ private:
     explicit GpuFrame(engine::KelN_Net& net);
     bool take(const std::uint16_t* samples);
     bool give(Shift shift, std::uint16_t* samples) const;
-    int run_tile(const Piece& piece, Shift shift, const Curves& curves);
+    int run_tile(const Piece& piece, Shift shift, const Curves& curves, View<const std::uint8_t> shown);
 
     engine::KelN_Net& net_;
     engine::GpuNet& gpu_;

@@ -4,11 +4,14 @@
 
 #include <cstdint>
 
+#include "base/view.h"
 #include "nyxe/nyxe.h"
 
 namespace nyxe {
 
 struct QuietnetContext;
+
+constexpr int kQuietnetArea = 64; // samples
 
 struct QuietnetParam {
     std::uint32_t iInputBits = 14;
@@ -25,6 +28,8 @@ struct QuietnetParam {
     std::uint32_t iUse_hta = 0;
     std::uint32_t iBayerPhase = 1; // 1 RGGB, 2 GRBG, 3 GBRG, 0 BGGR
     std::uint32_t iAdd_noise = 0;
+    // Not 0 for the areas of kQuietnetArea samples each way that have to be denoised; empty for the whole frame.
+    View<const std::uint8_t> shown;
 };
 
 const ModuleVersionInfo* Quietnet_GetVersion();

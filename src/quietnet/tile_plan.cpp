@@ -1,6 +1,7 @@
 #include "quietnet/tile_plan.h"
 
 #include "engine/opencl/kernel_records.h"
+#include "quietnet/quietnet.h"
 
 namespace nyxe::quietnet {
 
@@ -10,6 +11,21 @@ constexpr int kBefore = 40; // cells that a strip sees of the picture before it
 constexpr int kBehind = MIRRORED_CELLS;
 
 } // namespace
+
+bool Piece::shows(View<const std::uint8_t> areas) const {
+    if (areas.empty()) return true;
+    constexpr int kCells = kQuietnetArea / 2;
+    const int bottom = std::min((rows.span.end - 1) / kCells, areas.height() - 1);
+    const int right = std::min((columns.span.end - 1) / kCells, areas.width() - 1);
+    for (int y = rows.span.start / kCells; y <= bottom; ++y)
+        for (int x = columns.span.start / kCells; x <= right; ++x)
+            if (areas.at(x, y) != 0) return true;
+    return false;
+}
+
+bool Tile::shows(View<const std::uint8_t> areas) const {
+    return std::any_of(begin(), end(), [&](const Piece& piece) { return piece.shows(areas); });
+}
 
 TilePlan::Axis::Axis(int cells, int overlap) : axis(cells, overlap), length(cells) {
     if (axis.count() < 2) return;

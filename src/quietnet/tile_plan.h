@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/view.h"
 #include "quietnet/tiles.h"
 
 namespace nyxe::quietnet {
@@ -22,6 +23,8 @@ struct Piece {
         int after_seen() const { return first - span.seen; }
         int end() const { return place + length; }
     };
+    bool shows(View<const std::uint8_t> areas) const;
+
     Side rows, columns;
 };
 
@@ -31,6 +34,9 @@ struct Tile {
     const Piece* begin() const { return pieces.data(); }
     const Piece* end() const { return pieces.data() + count; }
     void add(const Piece& piece) { pieces[static_cast<std::size_t>(count++)] = piece; }
+
+    // Whether it writes a sample of an area that shows (QuietnetParam's `shown`).
+    bool shows(View<const std::uint8_t> areas) const;
 
     // What a network need see that takes tiles of any size.
     TileAxis::Window rows() const { return seen(&Piece::rows); }

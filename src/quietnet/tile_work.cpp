@@ -47,8 +47,8 @@ private:
 class TileWork {
 public:
     TileWork(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples, const Progress& progress)
-        : context_(context), progress_(progress), shift_(first_red(param.iBayerPhase)), tables_(param),
-          frame_(samples, context.width, context.height),
+        : context_(context), progress_(progress), shown_(param.shown), shift_(first_red(param.iBayerPhase)),
+          tables_(param), frame_(samples, context.width, context.height),
           result_(context.result.data(), context.width + 1, context.height + 1) {}
 
     bool has_tables() const { return static_cast<bool>(tables_); }
@@ -104,9 +104,10 @@ private:
             pack(tile, input);
             if (progress_.cancelled()) return fail(KEL_NYXE_ERR_CANCELLED);
             if (failure_ != KEL_NYXE_OK) return;
-            const int result = run_network(job, tile, input, output);
+            const bool shows = tile.shows(shown_);
+            const int result = shows ? run_network(job, tile, input, output) : 0;
             if (result != 0) return fail(result);
-            for (const Piece& piece : tile) blend(piece, output);
+            for (const Piece& piece : tile) blend(piece, shows ? output : input);
         }
     }
 
@@ -219,6 +220,7 @@ private:
 
     QuietnetContext& context_;
     const Progress progress_;
+    const View<const std::uint8_t> shown_;
     const Shift shift_;
     const TransferTables tables_;
     const View<std::uint16_t> frame_;

@@ -56,7 +56,7 @@ int Denoiser::close() {
     return result;
 }
 
-void Denoiser::start(const _tag_RAWImage& frame) {
+void Denoiser::start(const _tag_RAWImage& frame, View<const std::uint8_t> shown) {
     QV_ASSERT(is_open() && samples_ == nullptr);
     param_.iInputBits = static_cast<std::uint32_t>(frame.depth);
     param_.iOutputBits = param_.iInputBits;
@@ -64,6 +64,7 @@ void Denoiser::start(const _tag_RAWImage& frame) {
     param_.iHeight = frame.height;
     param_.iWidth = frame.width;
     param_.iBayerPhase = bayer_phase(frame.bayer);
+    param_.shown = shown;
     stop_ = false;
     samples_ = frame.data;
     worker_.start(run, this);

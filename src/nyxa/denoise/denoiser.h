@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "base/records.h"
+#include "base/view.h"
 #include "base/worker.h"
 #include "quietnet/quietnet.h"
 
@@ -22,8 +23,8 @@ public:
     bool is_open() const { return context_ != nullptr; }
 
     // Starts to denoise the frame in place, beside the caller where there is a thread for it. Nobody may touch its
-    // samples until finish() or abandon().
-    void start(const _tag_RAWImage& frame);
+    // samples until finish() or abandon(). `shown` is that of QuietnetParam.
+    void start(const _tag_RAWImage& frame, View<const std::uint8_t> shown = {});
 
     // Whether the frame is done, after waiting for it that long at most.
     bool wait_for(std::chrono::milliseconds time) { return worker_.wait_for(time); }
