@@ -88,8 +88,8 @@ TEST_P(OnnxTest, GivesTheExpectedOutputs) {
     try {
         packed = pack(Graph(model, constants), {GetParam().runner});
     } catch (const MissingOperator& error) {
-        const onnx::NodeProto& last = model.graph().node(model.graph().node_size() - 1);
-        EXPECT_TRUE(std::string(error.what()).starts_with(last.op_type() + " '")) << error.what();
+        const std::string message = error.what(), type = model.graph().node(model.graph().node_size() - 1).op_type();
+        EXPECT_TRUE(message.starts_with(type + " '") || message.starts_with("the input '")) << message;
         if (GetParam().runner == kRunnerOpenCl && gpu_lacks(error.what())) GTEST_SKIP() << error.what();
         throw;
     }

@@ -40,8 +40,8 @@ public:
         } catch (const MissingOperator& error) {
             const auto maker = makers_.find(error.layer);
             if (maker == makers_.end()) throw;
-            throw MissingOperator(describe(*maker->second) + " cannot run on the " + (on_gpu_ ? "GPU" : "processor") +
-                                      ": " + error.what(),
+            throw MissingOperator(maker->second + " cannot run on the " + (on_gpu_ ? "GPU" : "processor") + ": " +
+                                      error.what(),
                                   error.layer);
         }
     }
@@ -65,6 +65,7 @@ private:
                            });
         if (bytes) form.type = kU8;
         values_[port.name] = writer_.input(form);
+        makers_[writer_.tensor_at(values_[port.name]).producer] = "the input '" + port.name + "'";
     }
 
     void express(const onnx::NodeProto& proto) {
@@ -103,7 +104,7 @@ private:
     NetWriter writer_;
     std::map<std::string, Value> values_;
     std::set<const onnx::NodeProto*> taken_;
-    std::map<std::uint32_t, const onnx::NodeProto*> makers_; // by layer
+    std::map<std::uint32_t, std::string> makers_; // whom layers belong to, for messages
 };
 
 namespace {
@@ -227,7 +228,7 @@ Layer Node::layer(KelN_OpType type, std::span<const Value> inputs, std::uint32_t
     std::vector<Value> made;
     for (std::uint32_t i = 0; i < outputs; ++i) made.push_back(packer_.writer_.tensor(form));
     const std::uint32_t added = packer_.writer_.layer(type, inputs, made);
-    packer_.makers_[added] = &proto_;
+    packer_.makers_[added] = describe(proto_);
     return {packer_.writer_, added};
 }
 
