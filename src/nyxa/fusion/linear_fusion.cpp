@@ -10,6 +10,7 @@
 #include "base/tone_tables.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/windows.h"
+#include "nyxa/fusion/clipped_colours.h"
 #include "nyxa/fusion/colour_blend.h"
 #include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/fusion/ghost_weights.h"
@@ -143,10 +144,12 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     const float to_18_bits = std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc;
     const cv::Mat windows = find_still_windows(bracket.below_reference(), reference);
     fused.create(samples.size(), CV_32SC1);
-    blend_for(tuning)({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits},
-                      {samples, to_18_bits, merged.depth},
+    const Exposure dark = {darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits};
+    const Exposure bright = {samples, to_18_bits, merged.depth};
+    blend_for(tuning)(dark, bright,
                       settle_ghost_weights(darker.weights, bracket.masks.ghosts, reference, bracket.below_reference()),
                       find_moved_lights(bracket.masks.ghosts, windows, darkest.brightest), merged.bayer, fused);
+    restore_clipped_colours(dark, bright, bracket.masks.ghosts, merged.bayer, fused);
     whiten_lamps(fused, merged.bayer, kFusedBits);
 
     const FaceLight& face = bracket.people.light;

@@ -144,6 +144,21 @@ TEST(LinearFusion, MovingLampsShowOnceAndWhite) {
     EXPECT_NEAR(b / g, 1, 0.05);
 }
 
+// Skin that clips in red and green alone has moved since the darker exposures were taken. It keeps its hue.
+TEST(LinearFusion, OverexposedPeopleWhoMoveKeepTheirColour) {
+    const cv::Vec3f skin(1.6f, 1.12f, 0.8f);
+    sim::Scene scene = empty_scene(512, 384);
+    light_up(scene, {0, 0, 512, 384}, {0.05f, 0.05f, 0.05f});
+    light_up(scene, {40, 40, 100, 60}, {0.5f, 0.3f, 0.2f}); // to hold on to
+    light_up(scene, {380, 250, 80, 100}, {0.2f, 0.3f, 0.2f});
+    const cv::Mat face(80, 80, CV_32FC4, cv::Scalar(skin[0], skin[1], skin[2], 1));
+    scene.movers = {{[&](float) { return face; }, {160, 160}, {50, 0}}};
+    Bracket bracket(scene, steady_bracket());
+    const auto [r, g, b] = colour_of(bracket.fuse(), {280, 180, 40, 40}); // in the reference, the third frame
+    EXPECT_NEAR(r / g, skin[0] / skin[1], 0.1);
+    EXPECT_NEAR(b / g, skin[2] / skin[1], 0.1);
+}
+
 // Somebody passes a bright window. Every exposure shows him elsewhere, and the picture only where the reference does.
 TEST(LinearFusion, WindowsShowNobodyWhoHasPassed) {
     constexpr int kWidth = 60, kHeight = 200, kStep = 100;

@@ -1,0 +1,183 @@
+#include "nyxa/fusion/clipped_colours.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <utility>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/bayer.h"
+#include "base/parallel.h"
+#include "nyxa/fusion/exposure_rows.h"
+#include "raw/raw_scale.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kBlock = 8; // samples of the frame for one pixel of the small pictures, in both directions
+constexpr float kClipped = 0.97f;
+
+float brightest(const cv::Vec3f& colour) { return std::max({colour[0], colour[1], colour[2]}); }
+
+// An exposure in colour (R, G, B), 1 = white of the brighter one.
+class ColourView {
+public:
+    ColourView(const Exposure& exposure, float white, int bayer)
+        : samples_(exposure.samples), scale_(exposure.gain / white), places_(bayer_positions(bayer)) {}
+
+    // Of the cell whose first sample is (x, y).
+    cv::Vec3f cell(int x, int y) const {
+        const std::uint16_t* rows[2] = {samples_.ptr<std::uint16_t>(y) + x, samples_.ptr<std::uint16_t>(y + 1) + x};
+        const auto sample = [&](BayerChannel channel) {
+            return static_cast<float>(rows[places_[channel] / 2][places_[channel] % 2]);
+        };
+        const float green = (sample(kGreenOnRed) + sample(kGreenOnBlue)) / 2;
+        return scale_ * cv::Vec3f(sample(kRed), green, sample(kBlue));
+    }
+
+    cv::Mat small() const {
+        constexpr float kCells = kBlock * kBlock / 4;
+        cv::Mat means(samples_.rows / kBlock, samples_.cols / kBlock, CV_32FC3);
+        parallel_rows(means.rows, kBlock * samples_.cols, [&](int row) {
+            for (int column = 0; column < means.cols; ++column) {
+                cv::Vec3f sum(0, 0, 0);
+                for (int y = kBlock * row; y < kBlock * (row + 1); y += 2)
+                    for (int x = kBlock * column; x < kBlock * (column + 1); x += 2) sum += cell(x, y);
+                means.at<cv::Vec3f>(row, column) = sum / kCells;
+            }
+        });
+        return means;
+    }
+
+private:
+    const cv::Mat& samples_;
+    float scale_;
+    std::array<int, 4> places_;
+};
+
+// 1 where `light` would look like `seen`, were it clipped too, and 0 from a small difference of any colour on.
+float alike(const cv::Vec3f& light, const cv::Vec3f& seen) {
+    constexpr float kDifferent = 0.07f;
+    float difference = 0;
+    for (int i = 0; i < 3; ++i)
+        difference = std::max(difference, std::abs(std::min(light[i], 1.0f) - seen[i]) / (seen[i] + 0.1f));
+    return std::max(1 - difference / kDifferent, 0.0f);
+}
+
+// The mean of what looks like `seen` around (x, y); nearer places count more. Black when there is nothing.
+cv::Vec3f find_alike(const cv::Mat& darker, const cv::Vec3f& seen, int x, int y) {
+    const int reach = darker.cols / 12;
+    cv::Vec3f sum(0, 0, 0);
+    float total = 0;
+    for (int j = std::max(y - reach, 0); j <= std::min(y + reach, darker.rows - 1); ++j) {
+        const auto* row = darker.ptr<cv::Vec3f>(j);
+        for (int i = std::max(x - reach, 0); i <= std::min(x + reach, darker.cols - 1); ++i) {
+            const auto distance = static_cast<float>((i - x) * (i - x) + (j - y) * (j - y));
+            const float weight = alike(row[i], seen) / (4 + distance);
+            sum += weight * row[i];
+            total += weight;
+        }
+    }
+    return total > 0 ? sum / total : sum;
+}
+
+// What stood still is in its place in the darker exposure: the sum of the cells there that look like `seen`, and their
+// weight. A few together have less noise.
+std::pair<cv::Vec3f, float> light_in_place(const ColourView& darker, const cv::Vec3f& seen, cv::Point cell,
+                                           cv::Size size) {
+    cv::Vec3f sum(0, 0, 0);
+    float total = 0;
+    for (int y = std::max(cell.y - 2, 0); y <= std::min(cell.y + 2, size.height - 2); y += 2)
+        for (int x = std::max(cell.x - 2, 0); x <= std::min(cell.x + 2, size.width - 2); x += 2) {
+            const cv::Vec3f light = darker.cell(x, y);
+            const float weight = alike(light, seen);
+            sum += weight * light;
+            total += weight;
+        }
+    return {sum, total};
+}
+
+// What was found for a block and those around it.
+class Surroundings {
+public:
+    Surroundings(const cv::Mat& seen, const cv::Mat& found, int x, int y) {
+        for (int j = std::max(y - 1, 0); j <= std::min(y + 1, seen.rows - 1); ++j)
+            for (int i = std::max(x - 1, 0); i <= std::min(x + 1, seen.cols - 1); ++i)
+                if (const auto& light = found.at<cv::Vec3f>(j, i); brightest(light) > 0)
+                    known_[static_cast<std::size_t>(count_++)] = {seen.at<cv::Vec3f>(j, i), light};
+    }
+
+    // Blocks can show a border: what looks most like the colour counts. That itself when nothing is known.
+    cv::Vec3f light_of(const cv::Vec3f& colour) const {
+        cv::Vec3f sum = 1e-6f * colour;
+        float total = 1e-6f;
+        for (int i = 0; i < count_; ++i) {
+            const Known& known = known_[static_cast<std::size_t>(i)];
+            const cv::Vec3f difference = known.seen - colour;
+            const float distance = difference.dot(difference) + 1e-3f;
+            const float weight = 1 / (distance * distance);
+            sum += weight * known.light;
+            total += weight;
+        }
+        return sum / total;
+    }
+
+private:
+    struct Known {
+        cv::Vec3f seen, light;
+    };
+    std::array<Known, 9> known_;
+    int count_ = 0;
+};
+
+} // namespace
+
+void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, const cv::Mat& ghosts, int bayer,
+                             cv::Mat& mixed) {
+    if (ghosts.empty() || cv::countNonZero(ghosts) == 0) return;
+    const float white = brighter.gain * static_cast<float>(white_level(brighter.bits));
+    const ColourView bright(brighter, white, bayer), dark(darker, white, bayer);
+    const cv::Mat seen = bright.small(), light = dark.small();
+    cv::Mat moved;
+    cv::resize(ghosts, moved, seen.size(), 0, 0, cv::INTER_NEAREST);
+
+    cv::Mat found = cv::Mat::zeros(seen.size(), CV_32FC3);
+    parallel_ranges(seen.rows, 1, [&](int begin, int end) {
+        for (int y = begin; y < end; ++y)
+            for (int x = 0; x < seen.cols; ++x) {
+                const auto& colour = seen.at<cv::Vec3f>(y, x);
+                if (moved.at<std::uint8_t>(y, x) != 0 && brightest(colour) >= kClipped)
+                    found.at<cv::Vec3f>(y, x) = find_alike(light, colour, x, y);
+            }
+    });
+
+    const Clipping clipping(brighter);
+    constexpr int kRgb[3] = {0, 1, 2};
+    const std::array<int, 4> colours = bayer_spread(kRgb, bayer);
+    const auto restore_cell = [&](int x, int y, const Surroundings& around) {
+        const cv::Vec3f own = bright.cell(x, y);
+        if (brightest(own) < kClipped) return;
+        const auto [there, still] = light_in_place(dark, own, {x, y}, mixed.size());
+        const float others = std::max(1 - still, 0.0f);
+        const cv::Vec3f wanted = white / (still + others) * (there + others * around.light_of(own));
+        for (int i = 0; i < 4; ++i) {
+            auto& sample = mixed.at<std::int32_t>(y + i / 2, x + i % 2);
+            const float unsure = clipping.unsure(brighter.samples.at<std::uint16_t>(y + i / 2, x + i % 2));
+            const float missing = wanted[colours[static_cast<std::size_t>(i)]] - static_cast<float>(sample);
+            sample += static_cast<std::int32_t>(unsure * std::max(missing, 0.0f));
+        }
+    };
+    parallel_rows(seen.rows, kBlock * mixed.cols, [&](int row) {
+        for (int column = 0; column < seen.cols; ++column) {
+            if (moved.at<std::uint8_t>(row, column) == 0) continue;
+            const Surroundings around(seen, found, column, row);
+            for (int y = kBlock * row; y < kBlock * (row + 1); y += 2)
+                for (int x = kBlock * column; x < kBlock * (column + 1); x += 2) restore_cell(x, y, around);
+        }
+    });
+}
+
+} // namespace nyxe
