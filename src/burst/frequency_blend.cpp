@@ -5,16 +5,12 @@
 #include <cmath>
 #include <numbers>
 
-#include <opencv2/core.hpp>
-
-#include "base/mat.h"
-#include "base/parallel.h"
+#include "burst/patch_sum.h"
 
 namespace nyxe::burst {
 
 namespace {
 
-constexpr float kWhite = 16383.0f;
 constexpr int kColours = 4; // positions of the Bayer cell
 
 using Square = std::array<std::array<float, kPatch>, kPatch>;
@@ -79,19 +75,19 @@ std::array<float, kPatch> window(int patch, int patches) {
 class FrequencyBlender {
 public:
     FrequencyBlender(View<const std::int16_t> reference, const NoiseModel& noise,
-                     const std::vector<Candidate>& candidates, View<float> total)
-        : reference_(reference), noise_(noise), candidates_(candidates), total_(total),
+                     const std::vector<Candidate>& candidates)
+        : reference_(reference), noise_(noise), candidates_(candidates),
           grid_(PatchGrid::over(reference.width() / 2, reference.height() / 2)) {}
 
     int rows() const { return grid_.rows; }
 
-    void blend_row(int row) const {
+    void blend_row(int row, View<float> total) const {
         const std::array<float, kPatch> row_shares = window(row, grid_.rows);
         for (int col = 0; col < grid_.cols; ++col) {
             const Patch merged = merge(row, col);
             const std::array<float, kPatch> column_shares = window(col, grid_.cols);
             for (int y = 0; y < 2 * kPatch; ++y) {
-                float* to = total_.row(2 * kPatchStep * row + y) + 2 * kPatchStep * col;
+                float* to = total.row(2 * kPatchStep * row + y) + 2 * kPatchStep * col;
                 for (int x = 0; x < 2 * kPatch; ++x)
                     to[x] += merged[2 * (y % 2) + x % 2][y / 2][x / 2] * row_shares[y / 2] * column_shares[x / 2];
             }
@@ -149,7 +145,6 @@ private:
     View<const std::int16_t> reference_;
     const NoiseModel& noise_;
     const std::vector<Candidate>& candidates_;
-    View<float> total_;
     PatchGrid grid_;
     Transform transform_;
 };
@@ -158,17 +153,8 @@ private:
 
 void blend_frequencies(View<std::int16_t> reference, const NoiseModel& noise,
                        const std::vector<Candidate>& candidates) {
-    cv::Mat total = cv::Mat::zeros(reference.height(), reference.width(), CV_32FC1);
-    const FrequencyBlender blender(reference, noise, candidates, view_of<float>(total));
-    // Patches of every other row never overlap, so that the sums do not depend on which thread comes first.
-    for (int parity = 0; parity < 2; ++parity)
-        parallel_each((blender.rows() + 1 - parity) / 2, [&](int i) { blender.blend_row(2 * i + parity); });
-    parallel_rows(reference.height(), reference.width(), [&](int y) {
-        const float* from = total.ptr<float>(y);
-        std::int16_t* to = reference.row(y);
-        for (int x = 0; x < reference.width(); ++x)
-            to[x] = static_cast<std::int16_t>(std::nearbyint(std::clamp(from[x], 0.0f, kWhite)));
-    });
+    const FrequencyBlender blender(reference, noise, candidates);
+    replace_by_patches(reference, blender.rows(), [&](int row, View<float> total) { blender.blend_row(row, total); });
 }
 
 } // namespace nyxe::burst

@@ -1,6 +1,7 @@
 #include "burst/merge.h"
 
 #include "base/parallel.h"
+#include "burst/blurred_blend.h"
 #include "burst/frequency_blend.h"
 #include "burst/global_motion.h"
 #include "burst/patch_blend.h"
@@ -39,6 +40,7 @@ bool merge(const std::vector<Frame>& frames, const Settings& settings) {
     if (cancelled()) return false;
     std::vector<Candidate> candidates = match_frames(frames, settings.tile_size);
     if (cancelled()) return false;
+    if (blend_blurred(frames[0].samples, candidates)) return true;
     weigh_by_luminance(frames[0].luminance, settings.noise, candidates);
     if (settings.domain == BlendDomain::kPixels) {
         weigh_by_colour(frames[0].samples, settings.noise, candidates);

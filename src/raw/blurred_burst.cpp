@@ -153,6 +153,19 @@ float product(const Waves& a, const Waves& b) {
 
 } // namespace
 
+float noise_in(const Waves& waves) {
+    float sum = 0;
+    int count = 0;
+    for (int y = 0; y < kWaves; ++y)
+        for (int x = 0; x < kWaves; ++x) {
+            const auto periods = [](int wave) { return wave == kHalf ? kHalf : wave % kHalf; };
+            if (periods(y) + periods(x) < kFinest) continue;
+            sum += waves.values[y][x] * waves.values[y][x];
+            ++count;
+        }
+    return sum / (kWhiteNoise * static_cast<float>(count));
+}
+
 void PatchStack::take(Waves& samples, std::size_t frame, std::size_t colour) {
     static const std::array<float, kWaves> weights = [] {
         std::array<float, kWaves> result{};
@@ -201,7 +214,7 @@ void BlurMeter::add(const BlurMeter& other) {
             }
 }
 
-BurstBlur BlurMeter::result() const {
+BurstBlur BlurMeter::result(double careful) const {
     BurstBlur blur;
     if (patches_ <= 0 || own_.size() < 2) return blur;
     std::vector<Spectrum> frames;
@@ -239,10 +252,9 @@ BurstBlur BlurMeter::result() const {
             const double most = std::max(at(whole, slope, down, across), 0.0) + error;
             value = &frame == &frames[0] || down + across == 0 ? 1 : std::clamp((value + error) / most, 0.0, 1.0);
         });
-    constexpr double kCareful = 5; // lost detail is worse than noise
     const Spectrum usual = rounded(whole);
     for (int degree = 0; degree < kTextures; ++degree)
-        blur.shares.push_back(shares_for(frames, usual, kCareful / blur.texture * std::pow(4.0, degree - kUsual)));
+        blur.shares.push_back(shares_for(frames, usual, careful / blur.texture * std::pow(4.0, degree - kUsual)));
     return blur;
 }
 

@@ -38,6 +38,9 @@ private:
     std::vector<ColourValues> means_;
 };
 
+// The variance of the noise of samples, from the finest waves of their patch: they hold little else.
+float noise_in(const Waves& waves);
+
 // How each frame of the burst is blurred beside the reference, and what follows for the merge.
 class BurstBlur {
 public:
@@ -67,7 +70,9 @@ public:
 
     void add(const PatchStack& patch, const ColourValues& variances);
     void add(const BlurMeter& other);
-    BurstBlur result() const;
+
+    // `careful` tells how much worse lost detail is than noise.
+    BurstBlur result(double careful) const;
 
 private:
     std::vector<Waves> own_, mirrored_; // products with the reference's waves

@@ -51,13 +51,13 @@ TEST(BlurredBurst, MergesKeepTheSharpFramesDetail) {
     const sim::SimulatedCapture steady = blurred(scene, 8, 0, 2);
     for (const float blur : {10.0f, 16.0f}) {
         const sim::SimulatedCapture capture = blurred(scene, 8, blur, 2);
-        for (const MergeMode mode : {MergeMode::kVanto}) {
+        for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kMfImpl, MergeMode::kLumfa}) {
             SCOPED_TRACE(testing::Message() << name_of(mode) << ", blur " << blur);
             const EveryMerge::Merged best = merge(mode, steady, sharpest(capture));
             const EveryMerge::Merged merged = merge(mode, capture, sharpest(capture));
             ASSERT_EQ(merged.result, KEL_NYXE_OK);
             EXPECT_GT(merged.score.detail, (blur > 10 ? 0.9 : 0.93) * best.score.detail);
-            EXPECT_GT(merged.score.gain, (blur > 10 ? 0.78 : 0.85) * best.score.gain);
+            EXPECT_GT(merged.score.gain, (blur > 10 ? 0.72 : 0.8) * best.score.gain);
             EXPECT_LT(merged.score.worse, 0.005);
         }
     }

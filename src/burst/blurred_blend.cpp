@@ -1,0 +1,162 @@
+#include "burst/blurred_blend.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "base/median.h"
+#include "burst/patch_sum.h"
+#include "raw/blurred_burst.h"
+
+namespace nyxe::burst {
+
+using namespace raw;
+
+namespace {
+
+static_assert(kWaves == kPatch && kWaves / 2 == kPatchStep);
+
+// Patches are laid on each other to a whole cell, which costs fine structure even in a steady hand.
+constexpr float kSharp = 0.8f;
+
+constexpr double kCareful = 1; // how much worse lost detail is than noise, which nothing calms later
+
+// The noise of the normalised samples by colour, brightness and place: lens shading is made up for by gain.
+class SampleNoise {
+public:
+    SampleNoise(View<const std::int16_t> samples) : samples_(samples) {}
+
+    void learn(int x, int y, const PatchStack& patch) {
+        for (std::size_t colour = 0; colour < 4; ++colour)
+            found_[colour][stop_of(patch.mean(0, colour))].push_back(noise_in(patch.waves(0, colour)) / corner(x, y));
+    }
+
+    // Texture only adds to what patches show of it.
+    void settle() {
+        constexpr double kCalm = 0.25;
+        constexpr float kFromCalm = 1.1f;
+        for (std::size_t colour = 0; colour < 4; ++colour) {
+            float last = 1;
+            for (std::size_t stop = 0; stop < kStops; ++stop) {
+                if (found_[colour][stop].size() >= 20) last = kFromCalm * quantile(found_[colour][stop], kCalm);
+                variance_[colour][stop] = std::max(last, 1.0f);
+            }
+        }
+    }
+
+    ColourValues at(int x, int y, const PatchStack& patch) const {
+        ColourValues variances;
+        for (std::size_t colour = 0; colour < 4; ++colour)
+            variances[colour] = corner(x, y) * variance_[colour][stop_of(patch.mean(0, colour))];
+        return variances;
+    }
+
+private:
+    static constexpr std::size_t kStops = 15;
+
+    static std::size_t stop_of(float mean) { return std::min<std::size_t>(std::ilogb(std::max(mean, 1.0f)), 14); }
+
+    // From 1 in the centre to 2 in the corners.
+    float corner(int x, int y) const {
+        const float dx = 4.0f * static_cast<float>(x + kPatchStep) / static_cast<float>(samples_.width()) - 1;
+        const float dy = 4.0f * static_cast<float>(y + kPatchStep) / static_cast<float>(samples_.height()) - 1;
+        return 1 + (dx * dx + dy * dy) / 2;
+    }
+
+    View<const std::int16_t> samples_;
+    std::array<std::array<std::vector<float>, kStops>, 4> found_;
+    std::array<std::array<float, kStops>, 4> variance_{};
+};
+
+class BlurredBlender {
+public:
+    BlurredBlender(View<const std::int16_t> reference, const std::vector<Candidate>& candidates)
+        : reference_(reference), candidates_(candidates),
+          grid_(PatchGrid::over(reference.width() / 2, reference.height() / 2)), noise_(reference) {
+        constexpr double kEnough = 1024; // patches
+        const int step = std::max(static_cast<int>(std::sqrt(grid_.count() / kEnough)), 1);
+        PatchStack alone(1);
+        for (int row = 0; row < grid_.rows; row += step)
+            for (int col = 0; col < grid_.cols; col += step) {
+                load_frame(reference_, col * kPatchStep, row * kPatchStep, 0, alone);
+                noise_.learn(col * kPatchStep, row * kPatchStep, alone);
+            }
+        noise_.settle();
+        std::vector<BlurMeter> meters(kGroups, BlurMeter(candidates.size() + 1));
+        parallel_each(kGroups, [&](int group) {
+            PatchStack patch(candidates.size() + 1);
+            for (int row = group * step; row < grid_.rows; row += kGroups * step)
+                for (int col = 0; col < grid_.cols; col += step) {
+                    load(row, col, patch);
+                    meters[static_cast<std::size_t>(group)].add(patch,
+                                                                noise_.at(col * kPatchStep, row * kPatchStep, patch));
+                }
+        });
+        for (std::size_t i = 1; i < meters.size(); ++i) meters[0].add(meters[i]);
+        blur_ = meters[0].result(kCareful);
+    }
+
+    bool blurred() const { return blur_.kept < kSharp; }
+    int rows() const { return grid_.rows; }
+
+    void blend_row(int row, View<float> total) const {
+        PatchStack patch(candidates_.size() + 1);
+        const PatchDoubts doubts{1, 0, std::vector<float>(patch.size())};
+        std::array<Waves, 4> merged;
+        for (int col = 0; col < grid_.cols; ++col) {
+            load(row, col, patch);
+            merge_patch(patch, blur_, noise_.at(col * kPatchStep, row * kPatchStep, patch), doubts, merged);
+            for (int y = 0; y < 2 * kPatch; ++y) {
+                float* to = total.row(2 * kPatchStep * row + y) + 2 * kPatchStep * col;
+                const float across = 1 / alone(row, grid_.rows, y / 2);
+                for (int x = 0; x < 2 * kPatch; ++x)
+                    to[x] += merged[static_cast<std::size_t>(2 * (y % 2) + x % 2)].values[y / 2][x / 2] * across /
+                             alone(col, grid_.cols, x / 2);
+            }
+        }
+    }
+
+private:
+    static constexpr int kGroups = 8;
+
+    // At the picture's border no other patch helps.
+    static float alone(int patch, int patches, int cell) {
+        const bool border = (patch == 0 && cell < kPatchStep) || (patch == patches - 1 && cell >= kPatchStep);
+        return border ? patch_share(cell) : 1.0f;
+    }
+
+    static void load_frame(View<const std::int16_t> samples, int x, int y, std::size_t frame, PatchStack& patch) {
+        for (int colour = 0; colour < 4; ++colour)
+            patch.load(frame, static_cast<std::size_t>(colour), [&](int col, int row) {
+                return samples.row(2 * (y + row) + colour / 2)[2 * (x + col) + colour % 2];
+            });
+    }
+
+    void load(int row, int col, PatchStack& patch) const {
+        const int x = col * kPatchStep;
+        const int y = row * kPatchStep;
+        load_frame(reference_, x, y, 0, patch);
+        for (std::size_t i = 0; i < candidates_.size(); ++i) {
+            const Offset motion = candidates_[i].motion[grid_.index(row, col)];
+            load_frame(candidates_[i].samples, x + motion.x, y + motion.y, i + 1, patch);
+        }
+    }
+
+    View<const std::int16_t> reference_;
+    const std::vector<Candidate>& candidates_;
+    PatchGrid grid_;
+    SampleNoise noise_;
+    BurstBlur blur_;
+};
+
+} // namespace
+
+bool blend_blurred(View<std::int16_t> reference, const std::vector<Candidate>& candidates) {
+    if (candidates.empty()) return false;
+    const BlurredBlender blender(reference, candidates);
+    if (!blender.blurred()) return false;
+    replace_by_patches(reference, blender.rows(), [&](int row, View<float> total) { blender.blend_row(row, total); });
+    return true;
+}
+
+} // namespace nyxe::burst
