@@ -27,6 +27,11 @@ TEST(Packer, RepeatsConstantsAlongEachOther) {
     EXPECT_EQ(model.run({0, 0, 0, 0, 0, 0}), (Numbers{11, 12, 13, 21, 22, 23}));
 }
 
+TEST(Packer, TakesAValueTwice) {
+    EXPECT_EQ(Model({2, 2}, {2, 2}).node("Mul", {"x", "x"}, "a").node("Add", {"a", "a"}, "y").run({1, 2, 3, 4}),
+              (Numbers{2, 8, 18, 32}));
+}
+
 TEST(Packer, KnowsShapesAndTheirParts) {
     const auto plus_shape = [](const char* of, const std::map<std::string, Dims>& part) {
         Model model({2, 3}, {2, 3});
@@ -162,6 +167,22 @@ TEST(Packer, MixesBytesAndFloats) {
     for (int i = 0; i < kSide * kSide; ++i) input.push_back(std::sin(i * 0.7));
     const Numbers floats = model.run(input), bytes = model.run(input, true);
     for (std::size_t i = 0; i < floats.size(); ++i) EXPECT_NEAR(bytes[i], floats[i], 0.02) << i;
+}
+
+// What computes a quotient or a root would come to nothing in bytes.
+TEST(Packer, DividesInFloatsBetweenBytes) {
+    Model model({1, 2, 1, 2}, {1, 2, 1, 2});
+    model.constant("weights", {{2, 2, 1, 1}, 1, {0.5, -1, 2, 1}}).node("Conv", {"x", "weights"}, "a");
+    model.node("ReduceL2", {"a"}, "length", {{"axes", {1}}}).node("Div", {"a", "length"}, "b");
+    const Numbers input{1, -0.4, 0.3, 0.9};
+    const Numbers floats = model.node("Conv", {"b", "weights"}, "y").run(input), bytes = model.run(input, true);
+    for (std::size_t i = 0; i < 2; ++i) { // unit vectors, turned and stretched
+        const double a = 0.5 * input[i] - input[2 + i], b = 2 * input[i] + input[2 + i], length = std::hypot(a, b);
+        EXPECT_NEAR(floats[i], (0.5 * a - b) / length, 1e-5);
+        EXPECT_NEAR(floats[2 + i], (2 * a + b) / length, 1e-5);
+        EXPECT_NEAR(bytes[i], floats[i], 0.03);
+        EXPECT_NEAR(bytes[2 + i], floats[2 + i], 0.03);
+    }
 }
 
 // Halves go to the even neighbour.

@@ -122,7 +122,7 @@ std::vector<Port> Graph::infer_outputs(onnx::NodeProto& node) const {
     constexpr std::size_t kMost = 1024; // values that decide about shapes are few
     for (const std::string& name : node.input()) {
         const Array* known = constant(name);
-        if (!has_dims(name)) continue;
+        if (!has_dims(name) || types.count(name) != 0) continue;
         auto& tensor = *types[name].mutable_tensor_type();
         tensor.set_elem_type(type(name));
         tensor.mutable_shape();

@@ -36,7 +36,7 @@ public:
             if (taken_.count(&node) == 0) express(node);
         for (const Port& port : graph_.outputs()) add_output(port);
         try {
-            return {writer_.finish(), graph_.inputs(), graph_.outputs()};
+            return {writer_.finish(), graph_.inputs(), graph_.outputs(), precise_};
         } catch (const MissingOperator& error) {
             const auto maker = makers_.find(error.layer);
             if (maker == makers_.end()) throw;
@@ -72,6 +72,8 @@ private:
         Node node(*this, proto);
         const Operator* known = find_operator(proto.op_type());
         if (known == nullptr) node.refuse("no layer expresses it");
+        added_.clear();
+        needs_floats_ = false;
         try {
             known->express(node);
         } catch (const Refusal&) {
@@ -79,6 +81,7 @@ private:
         } catch (const std::exception& error) {
             node.refuse(error.what());
         }
+        if (needs_floats_) precise_.insert(added_.begin(), added_.end());
         for (const std::string& name : proto.output())
             if (!name.empty() && values_.count(name) == 0 && is_read(name))
                 node.refuse("its output '" + name + "' is not available");
@@ -104,6 +107,9 @@ private:
     NetWriter writer_;
     std::map<std::string, Value> values_;
     std::set<const onnx::NodeProto*> taken_;
+    std::set<std::uint32_t> precise_;             // layers
+    std::vector<std::uint32_t> added_;            // by the node that is being expressed
+    bool needs_floats_ = false;                   // that node
     std::map<std::uint32_t, std::string> makers_; // whom layers belong to, for messages
 };
 
@@ -229,6 +235,7 @@ Layer Node::layer(KelN_OpType type, std::span<const Value> inputs, std::uint32_t
     for (std::uint32_t i = 0; i < outputs; ++i) made.push_back(packer_.writer_.tensor(form));
     const std::uint32_t added = packer_.writer_.layer(type, inputs, made);
     packer_.makers_[added] = describe(proto_);
+    packer_.added_.push_back(added);
     return {packer_.writer_, added};
 }
 
@@ -250,6 +257,8 @@ Value Node::as(Value value, const Shape& shape, std::uint32_t layout) {
 }
 
 bool Node::is_half() const { return packer_.half_; }
+
+void Node::needs_floats() { packer_.needs_floats_ = true; }
 
 void Node::give(Value value, std::size_t output) {
     const std::string& name = (output == 0 && last_ != nullptr ? *last_ : proto_).output(static_cast<int>(output));

@@ -22,6 +22,7 @@
 #include <initializer_list>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -102,6 +103,8 @@ public:
 
     // Whether tensors of floats have 16 bits.
     bool is_half() const;
+    // Bytes are too coarse for this node's layers.
+    void needs_floats();
 
     // What the node computes.
     void give(Value value, std::size_t output = 0);
@@ -145,6 +148,7 @@ const Operator* find_operator(const std::string& type);
 struct PackedNet {
     engine::Model model;
     std::vector<Port> inputs, outputs;
+    std::set<std::uint32_t> precise = {}; // layers that must stay in floats when others become bytes
 };
 
 struct PackOptions {

@@ -54,8 +54,7 @@ public:
                 add_input(call.output());
             else if (type == Op::Output)
                 writer_.output(is_in_bytes(call.input()) ? as_bytes(call.input()) : as_floats(call.input()));
-            else if (call.output().layout != kPlanar5D &&
-                     (follows_input(type) ? is_in_bytes(call.input()) : has_byte_form(call, type)))
+            else if (is_for_bytes(call, type))
                 add(call, type);
             else
                 add_in_floats(call, type);
@@ -157,6 +156,14 @@ private:
         }
         const std::uint32_t layer = add_layer(call, type, inputs, outputs);
         convert(call, type, layer);
+    }
+
+    // Heavy layers take bytes wherever they can, others when they get some.
+    bool is_for_bytes(const LayerCall& call, Op type) const {
+        if (call.output().layout == kPlanar5D || source_.precise.count(call.offset) != 0) return false;
+        bool gets_some = type == Op::Conv || type == Op::DeConv || type == Op::InnerProduct;
+        for (std::uint32_t i = 0; i < call.inputs(); ++i) gets_some = gets_some || is_in_bytes(call.input(i));
+        return gets_some && (follows_input(type) || has_byte_form(call, type));
     }
 
     // Whether convert() knows the layer.

@@ -194,6 +194,7 @@ void dequantize(Node& node) {
 // rounds.
 void quantize(Node& node) {
     if (node.is_half()) node.refuse("it rounds, which 16 bits cannot");
+    node.needs_floats();
     const bool has_sign = node.has(2) && node.known(2, "zero point").type == onnx::TensorProto::INT8;
     constexpr double kRounding = 3 << 22;
     Array factor = along_axis(node, 1), addend = along_axis(node, 2);

@@ -29,6 +29,7 @@ Value in_one_channel(Node& node, Value value) {
 // The vector (t, x) over its length is (t/|x|, sign x) when t is tiny.
 Value reciprocal(Node& node, Value value) {
     if (node.is_half()) node.refuse("it divides by a value of the run, for which 16 bits are too few");
+    node.needs_floats();
     const float tiny = 0x1p-50f;
     const KelN_Tensor like = node.tensor(value);
     const Value pair = convolve(node, in_one_channel(node, value), {2, 1, {0, 1}, {tiny, 0}});
@@ -72,11 +73,15 @@ Value inverse_root(Node& node, const Operand& x) {
     return guess.value;
 }
 
-Value root(Node& node, const Operand& x) {
+} // namespace
+
+Value square_root(Node& node, const Operand& x) {
     return combine(node, Method::kProduct, {x, {inverse_root(node, x), x.dims}});
 }
 
-void square_root(Node& node) { node.give(root(node, {node.input(0), node.dims(0)})); }
+namespace {
+
+void take_root(Node& node) { node.give(square_root(node, {node.input(0), node.dims(0)})); }
 
 void invert(Node& node) { node.give(reciprocal(node, node.input(0))); }
 
@@ -99,7 +104,7 @@ void power(Node& node) {
     if (exponent.values.size() != 1) node.refuse("its exponents differ");
     if (n == 1) return node.give(x.value);
     if (n == -1) return node.give(reciprocal(node, x.value));
-    if (n == 0.5) return node.give(root(node, x));
+    if (n == 0.5) return node.give(square_root(node, x));
     if (n == -0.5) return node.give(inverse_root(node, x));
     if (n != std::floor(n) || n < 2 || n > 8) node.refuse("no layers compute the exponent " + std::to_string(n));
     node.give(combine(node, Method::kProduct, std::vector<Operand>(static_cast<std::size_t>(n), x)));
@@ -109,6 +114,7 @@ void power(Node& node) {
 void error_function(Node& node) {
     constexpr double kFactors[] = {3.224418236774662e-05, -0.00041513881431486793, -0.0004968223100028195,
                                    0.10293292969361423, 1.1283581680932953};
+    node.needs_floats();
     const Dims& dims = node.dims(0);
     const Operand x{clamp(node, node.input(0), -4, 4), dims};
     const Operand square{combine(node, Method::kProduct, {x, x}), dims};
@@ -120,7 +126,7 @@ void error_function(Node& node) {
 }
 
 constexpr Operator kOperators[] = {
-    {"Div", divide}, {"Erf", error_function}, {"Pow", power}, {"Reciprocal", invert}, {"Sqrt", square_root},
+    {"Div", divide}, {"Erf", error_function}, {"Pow", power}, {"Reciprocal", invert}, {"Sqrt", take_root},
 };
 
 } // namespace

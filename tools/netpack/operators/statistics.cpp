@@ -68,11 +68,9 @@ Dims reduced_axes(const Node& node) {
     return axes;
 }
 
-// Neighbouring axes are reduced together, others one after the other.
-template <std::uint32_t operation> void reduce(Node& node) {
-    Dims dims = node.dims(0);
+// Neighbouring axes are reduced together, others one after the other. Leaves their size of one in `dims`.
+Value reduce(Node& node, Value value, Dims& dims, std::uint32_t operation) {
     const Dims axes = reduced_axes(node);
-    Value value = node.input(0);
     for (std::size_t i = 0; i < axes.size();) {
         std::size_t end = i + 1;
         while (end < axes.size() && axes[end] == axes[end - 1] + 1) ++end;
@@ -94,7 +92,21 @@ template <std::uint32_t operation> void reduce(Node& node) {
                   1);
         i = end;
     }
-    node.give(value);
+    return value;
+}
+
+template <std::uint32_t operation> void reduce(Node& node) {
+    Dims dims = node.dims(0);
+    node.give(reduce(node, node.input(0), dims, operation));
+}
+
+void length(Node& node) {
+    Dims dims = node.dims(0);
+    const Operand x{node.input(0), dims};
+    const Value squares = combine(node, KelN_EltwiseLayer::kProduct, {x, x});
+    const Value sum = reduce(node, squares, dims, KelN_ReductionLayer::kSum);
+    const TensorForm form = form_of(dims);
+    node.give(square_root(node, {node.as(sum, form.shape, form.layout), dims}));
 }
 
 void instance_normalisation(Node& node) {
@@ -174,6 +186,7 @@ constexpr Operator kOperators[] = {
     {"LayerNormalization", layer_normalisation},
     {"MatMul", matrix_product},
     {"MeanVarianceNormalization", mean_variance_normalisation},
+    {"ReduceL2", length},
     {"ReduceMax", reduce<KelN_ReductionLayer::kMaximum>},
     {"ReduceMean", reduce<KelN_ReductionLayer::kMean>},
     {"ReduceSum", reduce<KelN_ReductionLayer::kSum>},

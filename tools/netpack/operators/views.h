@@ -101,5 +101,6 @@ Value multiply_rows(Node& node, Value value, const std::vector<float>& columns, 
 
 // 1/x, also of negative ones.
 Value reciprocal(Node& node, Value value);
+Value square_root(Node& node, const Operand& x);
 
 } // namespace nyxe::tools
