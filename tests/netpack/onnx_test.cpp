@@ -104,6 +104,27 @@ TEST_P(OnnxTest, GivesTheExpectedOutputs) {
     }
 }
 
+const std::string& last_operator(const onnx::ModelProto& model) {
+    return model.graph().node(model.graph().node_size() - 1).op_type();
+}
+
+// The tests of a new operator belong in the list.
+TEST(OnnxTests, NameEveryOperatorThatRuns) {
+    std::set<std::string> named;
+    for (const std::string& test : listed_tests()) named.insert(last_operator(read_model(ONNX_TESTS + test)));
+    for (const auto& entry : std::filesystem::directory_iterator(std::string(ONNX_TESTS) + "node")) {
+        const onnx::ModelProto model = read_model(entry.path().string());
+        if (model.graph().node_size() != 1 || named.count(last_operator(model)) != 0) continue;
+        try {
+            pack(Graph(model, {}), {kRunnerCpu});
+        } catch (const std::exception&) { // what cannot be packed needs no test
+            continue;
+        }
+        ADD_FAILURE() << last_operator(model) << " runs, but onnx_tests.txt names no test of it";
+        named.insert(last_operator(model));
+    }
+}
+
 // Whatever of the tests netpack can compute while it packs, it computes as they say.
 TEST(OnnxConstants, AreComputedAsExpected) {
     std::set<std::string> computed;

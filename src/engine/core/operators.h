@@ -8,7 +8,7 @@
 //   opencl/operators.cpp           the same for the GPU                                              (catalogue_test)
 //   data/kernels/engine/*.cl       the GPU's kernel                                       (gpu_every_operator_test)
 //   tools/netpack/operators/*.cpp  how an operator of an ONNX file becomes such layers               (onnx_test)
-//   tests/netpack/onnx_tests.txt   ONNX's own tests of it
+//   tests/netpack/onnx_tests.txt   ONNX's own tests of it                                           (onnx_test)
 //   tests/engine/FAMILY_test.cpp   its values against a plain definition; one_layer.h runs a single layer, with no file
 //
 // Ids of new classes lie above all others. An operator that only one back end has leaves the other's environment out.
