@@ -95,6 +95,8 @@ int CaptureRun::run_stages() {
     if (ask_caller(10) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
     timed("denoise merged", [&] { take_back_merged(); });
     if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
+    timed("people", [&] { find_people_and_prepare(); });
+    if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     reduce_purple_param(merged(), set_.tuning.purple);
     passed(11);
     if (!bracket_) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);

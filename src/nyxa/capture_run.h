@@ -59,6 +59,8 @@ private:
     int merge();
     void align();
     void prepare_fusion();
+    bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
+    void find_people_and_prepare();
     void take_back_merged();
     void sharpen();
     int fuse();
@@ -94,7 +96,7 @@ private:
     cv::Mat gain_map_;
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
     DarkerExposures darker_;
-    float ex_dgain_ = 1; // what the merged frame was divided by for the denoiser
+    float ex_dgain_ = 1;     // what the merged frame was divided by for the denoiser
     bool corrected_ = false; // the exposures have no black level and lens shading any more
     bool cancelled_ = false;
     bool wrote_output_ = false;

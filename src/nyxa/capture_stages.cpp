@@ -132,17 +132,20 @@ void CaptureRun::align() {
     std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames, set_.tuning);
     set_.keep_reference_alone();
     if (!exposures || stopped()) return;
-    People people = find_people(*exposures, param_.faceInfo, set_.tuning);
-    record_.portrait = people.mask;
-    if (stopped()) return;
     GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
-    bracket_ = {std::move(*exposures), std::move(people), std::move(masks)};
-    if (!alone) {
-        param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
-        if (stopped()) return;
-        prepare_fusion();
-    }
+    bracket_ = {std::move(*exposures), People(), std::move(masks)};
+    if (!alone) param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
+    if (stopped()) return;
+    if (!alone && !has_faces()) prepare_fusion();
     passed(9);
+}
+
+// People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
+void CaptureRun::find_people_and_prepare() {
+    if (!bracket_ || !has_faces()) return;
+    bracket_->people = find_people(bracket_->exposures, merged(), param_.faceInfo, set_.tuning);
+    record_.portrait = bracket_->people.mask;
+    if (!stopped() && set_.tuning.one_exposure == 0) prepare_fusion();
 }
 
 void CaptureRun::prepare_fusion() {

@@ -34,6 +34,28 @@ struct Portrait {
 
 double share(const cv::Mat& mask) { return cv::mean(mask)[0] / 255; }
 
+// A frame that shows the picture, 4 x 4 samples for each of its pixels.
+struct Frame {
+    cv::Mat samples;
+    _tag_RAWImage image;
+
+    Frame(const cv::Mat& picture, double light) : samples(4 * picture.rows, 4 * picture.cols, CV_16UC1) {
+        constexpr int kChannels[2][2] = {{2, 1}, {1, 0}}; // of BGR, in an RGGB cell
+        for (int y = 0; y < samples.rows; ++y)
+            for (int x = 0; x < samples.cols; ++x) {
+                const int shown = picture.at<cv::Vec3b>(y / 4, x / 4)[kChannels[y % 2][x % 2]];
+                samples.at<std::uint16_t>(y, x) =
+                    static_cast<std::uint16_t>(16383 * light * std::pow(shown / 255.0, 2.2));
+            }
+        image.data = samples.ptr<std::uint16_t>();
+        image.width = samples.cols;
+        image.height = samples.rows;
+        image.step = 2 * samples.cols;
+        image.depth = 14;
+        image.bayer = ZBP_RGGB;
+    }
+};
+
 } // namespace
 
 TEST(PortraitMask, LiesOnThePersonHoweverThePhoneIsHeld) {
@@ -58,8 +80,9 @@ TEST(PortraitMask, LiesOnThePersonHoweverThePhoneIsHeld) {
     }
 }
 
-// Camera software tells how the phone was held in degrees, or counts quarter turns from 1 on.
-TEST(PortraitMask, PeopleAreFoundByEitherWordForTheRotation) {
+// Camera software tells how the phone was held in degrees, or counts quarter turns from 1 on. In a dark room all of the
+// scene lies in the lowest hundredth of the samples' range.
+TEST(PortraitMask, PeopleAreFoundHoweverDarkItIsAndByEitherWordForTheRotation) {
     const Portrait portrait;
     AlignedExposure exposure;
     exposure.colours = turned(portrait.picture, 270);
@@ -67,11 +90,16 @@ TEST(PortraitMask, PeopleAreFoundByEitherWordForTheRotation) {
     faceInfo faces;
     faces.face_cnt = 1;
     faces.rects[0] = {0, 0, 4 * exposure.colours.cols, 4 * exposure.colours.rows};
-    for (const int rotation : {90, 2}) {
+    for (const auto& [rotation, light] : {std::pair{90, 1.0}, {2, 1.0}, {90, 0.01}}) {
+        SCOPED_TRACE(::testing::Message() << rotation << ", light " << light);
         faces.rotation[0] = rotation;
-        const People people = find_people({exposure}, faces, {});
+        const Frame frame(exposure.colours, light);
+        const People people = find_people({exposure}, frame.image, faces, {});
         ASSERT_FALSE(people.mask.empty());
-        EXPECT_GT(share(turned(people.mask, 90)(portrait.face)), 0.9) << rotation;
+        const cv::Mat mask = turned(people.mask, 90);
+        EXPECT_GT(share(mask(portrait.face)), 0.9);
+        EXPECT_GT(share(mask(portrait.body)), 0.9);
+        EXPECT_LT(share(mask), 0.45);
     }
 }
 

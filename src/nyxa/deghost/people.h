@@ -16,6 +16,8 @@ struct People {
     FaceLight light;
 };
 
-People find_people(const std::vector<AlignedExposure>& exposures, const faceInfo& faces, const effect_param& tuning);
+// `picture` is the merged reference without its noise, black at 0: in the dark, noise looks like people.
+People find_people(const std::vector<AlignedExposure>& exposures, const _tag_RAWImage& picture, const faceInfo& faces,
+                   const effect_param& tuning);
 
 } // namespace nyxe

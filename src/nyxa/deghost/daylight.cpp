@@ -1,0 +1,74 @@
+#include "nyxa/deghost/daylight.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/bayer.h"
+#include "base/parallel.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kScale = 4;
+constexpr double kDaylight = 0.42; // mean of all samples as a display shows them, 1 = white
+
+// Linear and balanced, white at 1: CV_32FC3.
+cv::Mat shrink(const _tag_RAWImage& frame) {
+    cv::Mat colours(frame.height / kScale, frame.width / kScale, CV_32FC3);
+    const auto samples = frame.view();
+    const std::array<int, 4> at = bayer_positions(frame.bayer);
+    const float unit = 1 / (4 * static_cast<float>(1 << frame.depth)); // four samples of each position
+    const auto sum = [&](int x, int y, int channel) {
+        const int left = kScale * x + at[static_cast<std::size_t>(channel)] % 2;
+        const int top = kScale * y + at[static_cast<std::size_t>(channel)] / 2;
+        return static_cast<float>(samples.at(left, top) + samples.at(left + 2, top) + samples.at(left, top + 2) +
+                                  samples.at(left + 2, top + 2));
+    };
+    parallel_rows(colours.rows, kScale * frame.width, [&](int y) {
+        for (int x = 0; x < colours.cols; ++x)
+            colours.at<cv::Vec3f>(y, x) = {sum(x, y, kBlue) * frame.awb_gain[2] * unit,
+                                           (sum(x, y, kGreenOnRed) + sum(x, y, kGreenOnBlue)) * 0.5f *
+                                               frame.awb_gain[1] * unit,
+                                           sum(x, y, kRed) * frame.awb_gain[0] * unit};
+    });
+    return colours;
+}
+
+cv::Mat show(const cv::Mat& colours, double gain) {
+    constexpr double kDisplay = 1 / 2.2;
+    cv::Mat shown = cv::min(colours * gain, 1.0);
+    cv::pow(shown, kDisplay, shown);
+    shown.convertTo(shown, CV_8U, 255);
+    return shown;
+}
+
+double mean_of(const cv::Mat& picture) {
+    const cv::Scalar means = cv::mean(picture);
+    return (means[0] + means[1] + means[2]) / (3 * 255);
+}
+
+// Lamps stay white however much the rest is brightened, so the gain has to be searched for.
+double gain_to_daylight(const cv::Mat& colours) {
+    constexpr int kSteps = 10;
+    cv::Mat few;
+    cv::resize(colours, few, {64, 48}, 0, 0, cv::INTER_AREA);
+    double low = 1, high = 256;
+    for (int step = 0; step < kSteps; ++step) {
+        const double middle = std::sqrt(low * high);
+        (mean_of(show(few, middle)) < kDaylight ? low : high) = middle;
+    }
+    return low;
+}
+
+} // namespace
+
+cv::Mat develop_by_day(const _tag_RAWImage& frame) {
+    const cv::Mat colours = shrink(frame);
+    return show(colours, gain_to_daylight(colours));
+}
+
+} // namespace nyxe
