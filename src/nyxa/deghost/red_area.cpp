@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kLeastArea = 64;
 
-// Red pixels of `thumb` that are neither clipped nor black, where the reference is bright or something bright moved.
+// Red pixels of `thumb` that are neither white nor black, where the reference is bright or something bright moved.
 cv::Mat red_pixel_mask(const cv::Mat& thumb, const cv::Mat& reference, const cv::Rect& area, const cv::Mat& moved,
                        int least_red) {
     cv::Mat mask = cv::Mat::zeros(thumb.size(), CV_8UC1);
@@ -25,7 +25,7 @@ cv::Mat red_pixel_mask(const cv::Mat& thumb, const cv::Mat& reference, const cv:
             const int b = bgr[x][0];
             const int g = bgr[x][1];
             const int r = bgr[x][2];
-            if (std::max({b, g, r}) > 249 || r < 11) continue;
+            if (std::max(b, g) > 249 || r < 11) continue;
             const bool red = 12 * std::max(b, g) < 10 * r;
             if (red && (ghost[x] != 0 || lit[x][2] > least_red)) out[x] = 255;
         }
