@@ -9,6 +9,7 @@
 #include "base/parallel.h"
 #include "base/result.h"
 #include "base/rpc_memory.h"
+#include "kinetta/kinetta.h"
 #include "nyxa/capture_run.h"
 #include "nyxa/engine_state.h"
 #include "nyxa/prepare/input_log.h"
@@ -104,6 +105,8 @@ int Duskmerge_Init(void* memory_manager, Engine*& engine, const DSKMG_Param& par
 int Duskmerge_Run(void*, Engine* engine, const std::vector<_tag_RAWImage>& frames, DSKMG_Param& param,
                   OvlxImage& output, KEL_NYXE_ProgressCallback callback, void* callback_parameter) {
     if (engine == nullptr) return KEL_NYXE_ERR_NOT_READY;
+    const ModuleVersionInfo& kernels = *kinetta_GetVersion();
+    logPrint(PRAX_qv::kInfo, "\nkinetta version:%s date:%s", kernels.version, kernels.date);
     param_log(frames, param, output);
     std::vector<_tag_RAWImage> own = frames;
     std::optional<ChosenFrame> chosen;
