@@ -28,8 +28,8 @@ FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const DarkerExposures
         const float hdr_bit = range_by_light(merged.luxIndex);
         PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit =%f", hdr_bit);
         samples.copyTo(output);
-        Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, hdr_bit,
-                         bracket.people.light.bright_share);
+        const float face_strength = tuning.portrait_mode != 0 ? bracket.people.light.bright_share : 0;
+        Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, hdr_bit, face_strength);
         return FusionResult::kFused;
     }
     // The tuning leaves the merged frame more of its grain than for captures that are fused as RAW.

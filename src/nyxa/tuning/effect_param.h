@@ -69,7 +69,7 @@ struct effect_param {
     float lowlow_limit = 0;
     float lowlow_limit2 = 0;
     float wavelet_threshold = 0;
-    std::int32_t portrait_mode = 0;         // the exposure below the reference shows people better
+    std::int32_t portrait_mode = 0;         // the exposure below the reference shows people better; bright ones keep their light
     std::int32_t even_noisy_greens = 0;     // before the merged frame gets some of its noise back
     std::optional<nyxe::LumfaTuning> lumfa; // in place of what suits the light
     nyxe::PurpleAmounts purple;             // for the merged frame
