@@ -10,6 +10,7 @@
 
 #include "base/convert.h"
 #include "base/legal_notice.h"
+#include "base/log.h"
 #include "base/parallel.h"
 #include "base/raw_format.h"
 #include "vanto/alignment.h"
@@ -176,8 +177,10 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
 int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output) {
     if (handle.aligned.empty() || !is_raw_frame(output) || !same_layout(output, handle.format))
         return KEL_NYXE_ERR_INVALID_PARAM;
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "Gain:%f,DiffTor:%d\n", static_cast<double>(handle.info.fSensorGain),
+                      params.DiffTor);
     return guarded([&] {
-        const MergeStrength strength = {{params.distanceScale, 0.01f * static_cast<float>(params.DiffTor)},
+        const MergeStrength strength = {{params.distanceScale, static_cast<float>(params.DiffTor)},
                                         0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)),
                                         handle.info.fISPGain};
         const raw::BurstBlur blur = measure_blur(handle.burst, handle.aligned, handle.memory_manager);

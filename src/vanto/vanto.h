@@ -29,12 +29,13 @@ namespace nyxe {
 struct VANTOrawInfo {
     std::array<std::uint32_t, 4> u32BlackLevel = {}; // by position in the Bayer cell, in the frames' own depth
     float fISPGain = 1;                              // digital gain that the merged frame gets, above black
+    float fSensorGain = 1;                           // for the log
 };
 
 struct BurstRunParams {
     int gainLevel = 33;      // 0..100: how far the noise that is left is calmed from the surroundings
     float distanceScale = 1; // how much a difference beyond noise counts against a frame
-    int DiffTor = 0;         // hundredths of the noise's variance that a frame may differ by and still count in full
+    int DiffTor = 0;         // times the noise's variance that a frame may differ by and still count in full
     std::optional<vanto::BurstTone>
         tone; // for a picture that is shown as it is; without memory for it, the output lacks it
 };

@@ -29,6 +29,39 @@ double corner_error(const registration::PictureMotion& motion, const sim::Simula
     return worst;
 }
 
+// A card passes before a wall that is as bright: only its colour differs, and by less than the noise of a sample. The
+// trace that it leaves, as a share of the wall's light.
+double trace_of_faint_card(int tolerance) {
+    constexpr int kLeft = 300, kTop = 200, kSize = 200;
+    sim::Scene scene;
+    scene.width = 800;
+    scene.height = 600;
+    const cv::Size size(800 + 2 * sim::Scene::kMargin, 600 + 2 * sim::Scene::kMargin);
+    scene.light = {cv::Mat(size, CV_32FC1, cv::Scalar(0.03)), cv::Mat(size, CV_32FC1, cv::Scalar(0.03)),
+                   cv::Mat(size, CV_32FC1, cv::Scalar(0.03))};
+    const cv::Mat card(kSize, kSize, CV_32FC4, cv::Scalar(0.024, 0.03, 0.036, 1));
+    scene.movers = {{[card](float) { return card; }, {kLeft, kTop}, {40, 0}}};
+    sim::SimulatedCapture capture = hold_burst(scene, {1, 16});
+    BurstRunParams params;
+    params.DiffTor = tolerance;
+    const VantoResult run = run_vanto(capture, params);
+    EXPECT_EQ(run.result, KEL_NYXE_OK);
+    const cv::Mat truth = capture.truth(0);
+    const double white = 16383 - 1024;
+    double error[4] = {}, light[4] = {};
+    for (int y = kTop + 20; y < kTop + kSize - 20; ++y)
+        for (int x = kLeft + kSize + 10; x < kLeft + kSize + 30; ++x) { // where the card stands in the other frames
+            const int position = y % 2 * 2 + x % 2;
+            const double real = truth.at<float>(y, x);
+            error[position] += (run.samples[static_cast<std::size_t>(y * 800 + x)] - 1024) / white - real;
+            light[position] += real;
+        }
+    double worst = 0;
+    for (int position = 0; position < 4; ++position)
+        worst = std::max(worst, std::abs(error[position] / light[position]));
+    return worst;
+}
+
 } // namespace
 
 // Perfect alignment and a plain average would gain 7.8 dB.
@@ -94,31 +127,10 @@ TEST(Vanto, NearThingsAreMergedToo) {
     EXPECT_GT(score.detail, 0.95);
 }
 
-// A card passes before a wall that is as bright: only its colour differs, and by less than the noise of a sample.
-TEST(Vanto, FaintColoursLeaveNoGhost) {
-    constexpr int kLeft = 300, kTop = 200, kSize = 200;
-    sim::Scene scene;
-    scene.width = 800;
-    scene.height = 600;
-    const cv::Size size(800 + 2 * sim::Scene::kMargin, 600 + 2 * sim::Scene::kMargin);
-    scene.light = {cv::Mat(size, CV_32FC1, cv::Scalar(0.03)), cv::Mat(size, CV_32FC1, cv::Scalar(0.03)),
-                   cv::Mat(size, CV_32FC1, cv::Scalar(0.03))};
-    const cv::Mat card(kSize, kSize, CV_32FC4, cv::Scalar(0.024, 0.03, 0.036, 1));
-    scene.movers = {{[card](float) { return card; }, {kLeft, kTop}, {40, 0}}};
-    sim::SimulatedCapture capture = hold_burst(scene, {1, 16});
-    const VantoResult run = run_vanto(capture);
-    ASSERT_EQ(run.result, KEL_NYXE_OK);
-    const cv::Mat truth = capture.truth(0);
-    const double white = 16383 - 1024;
-    double error[4] = {}, light[4] = {};
-    for (int y = kTop + 20; y < kTop + kSize - 20; ++y)
-        for (int x = kLeft + kSize + 10; x < kLeft + kSize + 30; ++x) { // where the card stands in the other frames
-            const int position = y % 2 * 2 + x % 2;
-            const double real = truth.at<float>(y, x);
-            error[position] += (run.samples[static_cast<std::size_t>(y * 800 + x)] - 1024) / white - real;
-            light[position] += real;
-        }
-    for (int position = 0; position < 4; ++position) EXPECT_LT(std::abs(error[position] / light[position]), 0.1);
+TEST(Vanto, FaintColoursLeaveNoGhostUnlessDifferencesAreTolerated) {
+    const double strict = trace_of_faint_card(0), tolerant = trace_of_faint_card(20);
+    EXPECT_LT(strict, 0.1);
+    EXPECT_GT(tolerant, 1.5 * strict);
 }
 
 // Where the window clips there is no noise, and few places are as bright as each other.

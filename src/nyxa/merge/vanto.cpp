@@ -22,6 +22,7 @@ int merge(const MergeJob& job, const OvlxImage& output) {
     VANTOrawInfo info;
     std::copy(std::begin(reference.black_level), std::end(reference.black_level), info.u32BlackLevel.begin());
     info.fISPGain = job.digital_gain;
+    info.fSensorGain = reference.sensorGain;
     BurstRunParams params;
     params.gainLevel = job.tuning.vanto_strength;
     params.DiffTor = job.tuning.vanto_level;
