@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/bayer.h"
 #include "base/raw_format.h"
 #include "simulator/capture.h"
 #include "simulator/measure.h"
@@ -109,6 +110,44 @@ TEST(Lumfa, DigitalGainStaysInTheResult) {
         }
     }
     EXPECT_LE(worst, 3);
+}
+
+// Each colour has gains of its own, and red's double from left to right.
+TEST(Lumfa, LensShadingBrightensEachColourByItsPlace) {
+    constexpr int kWidth = 640, kHeight = 528, kCols = 17, kRows = 13;
+    _tag_KEL_LenshadingTable table;
+    table.enable_lsc = 1;
+    table.lsc_w = kCols;
+    table.lsc_h = kRows;
+    for (int channel = 0; channel < 4; ++channel)
+        for (int i = 0; i < kCols * kRows; ++i)
+            table.table[channel][i] = channel == kRed ? 1 + static_cast<float>(i % kCols) / (kCols - 1)
+                                                      : 1 + 0.25f * static_cast<float>(channel);
+    for (const int bayer : {ZBP_RGGB, ZBP_GRBG, ZBP_GBRG, ZBP_BGGR}) {
+        sim::CaptureSettings settings = sim::burst(1);
+        settings.bayer = bayer;
+        sim::SimulatedCapture work = sim::simulate(dark_street(kWidth, kHeight), settings);
+        const std::vector<std::uint16_t> before = work.frames[0].samples;
+        std::vector<_tag_RAWImage> frames;
+        md record = record_of(work, frames);
+        record.stepmask = kLumfaMerge | kLumfaLensShading;
+        record.lsctable = &table;
+        record.wbbgr = {1, 1, 1};
+        ASSERT_EQ(lumfa_run(record), KEL_NYXE_OK);
+        const std::array<int, 4> channels = bayer_channels(bayer);
+        double worst = 0;
+        for (int y = record.croprect.top; y < record.croprect.bottom; ++y)
+            for (int x = record.croprect.left; x < record.croprect.right; ++x) {
+                const int channel = channels[static_cast<std::size_t>(y % 2 * 2 + x % 2)];
+                const double gain =
+                    channel == kRed ? 1 + static_cast<double>(x / 2) / (kWidth / 2 - 1) : table.table[channel][0];
+                const int black = record.blacklevel[0];
+                const double expected = std::clamp(
+                    black + gain * (before[static_cast<std::size_t>(y) * kWidth + x] - black), 1.0 * black, 16383.0);
+                worst = std::max(worst, std::abs(frames[0].view().at(x, y) - expected) / (expected + 100));
+            }
+        EXPECT_LT(worst, 0.01) << bayer;
+    }
 }
 
 TEST(Lumfa, ToneStepLiftsADarkFrameWithoutInversion) {
