@@ -1,11 +1,16 @@
 // How much of a dark scene's faint texture each merge keeps, and how much noise it takes away. Without photos it draws
-// the scene.   dark_bench [--light STOPS] [--gain LIST] [--shake LIST] [--seed N] [--width N] [--camera] [PHOTO]...
+// the scene.   dark_bench [--light STOPS] [--gain LIST] [--shake LIST] [--seed N] [--width N] [--camera] [--blur LIST]
+// [PHOTO]...
+// With --blur, how far the hand moves within a frame, it tells what blur costs instead. "street", "room" and "dusk" are
+// drawn photos.
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <sstream>
+#include <utility>
 
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
@@ -14,6 +19,7 @@
 #include "burst/every_merge.h"
 #include "burst/global_motion.h"
 #include "burst/normalise.h"
+#include "raw/frame_selection.h"
 
 using namespace nyxe;
 
@@ -109,16 +115,95 @@ std::string column(const char* name, const sim::PictureScore& score) {
 
 sim::Scene scene_of(const std::string& photo, int width, int height) {
     if (photo == kDrawn) return sim::dusk_scene(width, height);
+    if (photo == "street") return sim::street_scene(width, height);
+    if (photo == "room") return sim::room_scene(width, height);
     const cv::Mat picture = cv::imread(photo, cv::IMREAD_COLOR);
     if (!picture.empty()) return sim::photo_scene(picture, width, height);
     std::fprintf(stderr, "%s: cannot be read as a photo\n", photo.c_str());
     std::exit(1);
 }
 
+// What each merge keeps of the gain and the detail that it has without blur, and whether the sharpest frame leads.
+class BlurCosts {
+public:
+    BlurCosts(EveryMerge& merge, const std::vector<MergeMode>& modes) : merge_(merge), modes_(modes) {}
+
+    // Returns the columns of a line for each blur.
+    std::vector<std::string> compare(const sim::Scene& scene, sim::CaptureSettings settings,
+                                     const std::vector<float>& blurs) {
+        std::vector<std::string> lines;
+        const sim::SimulatedCapture steady = sim::simulate(scene, settings);
+        std::map<std::pair<MergeMode, int>, sim::PictureScore> best_scores; // by reference
+        for (const float blur : blurs) {
+            settings.blur = blur;
+            const sim::SimulatedCapture capture = sim::simulate(scene, settings);
+            sim::SimulatedCapture work = capture;
+            std::vector<_tag_RAWImage> frames = work.records();
+            const int count = static_cast<int>(frames.size());
+            int sharpest = 0;
+            for (int i = 1; i < count; ++i)
+                if (capture.blur(i) < capture.blur(sharpest)) sharpest = i;
+            const int chosen = select_frames_1(frames, count, count, faceInfo());
+            Sums& sums = sums_[blur];
+            sums.right += chosen == sharpest;
+            ++sums.captures;
+            char text[100];
+            std::snprintf(text, sizeof text, " blur %2.0f leader blurred by %4.1f", static_cast<double>(blur),
+                          static_cast<double>(capture.blur(chosen)));
+            std::string line = text;
+            for (const MergeMode mode : modes_) {
+                const auto [found, missing] = best_scores.try_emplace({mode, sharpest});
+                if (missing) found->second = score(mode, steady, sharpest);
+                const sim::PictureScore& best = found->second;
+                const sim::PictureScore own = score(mode, capture, sharpest);
+                const Shares shares = {own.gain / best.gain, own.detail / best.detail};
+                sums.shares[mode].gain += shares.gain;
+                sums.shares[mode].detail += shares.detail;
+                std::snprintf(text, sizeof text, " | %s %5.2f dB %4.2f, keeps %4.2f %4.2f", name_of(mode), own.gain,
+                              own.detail, shares.gain, shares.detail);
+                line += text;
+            }
+            lines.push_back(line);
+        }
+        return lines;
+    }
+
+    void print_means() const {
+        for (const auto& [blur, sums] : sums_) {
+            std::printf("blur %2.0f: the sharpest frame leads in %d of %d", static_cast<double>(blur), sums.right,
+                        sums.captures);
+            for (const auto& [mode, shares] : sums.shares)
+                std::printf(" | %s keeps %.3f %.3f", name_of(mode), shares.gain / sums.captures,
+                            shares.detail / sums.captures);
+            std::printf("\n");
+        }
+    }
+
+private:
+    struct Shares {
+        double gain = 0, detail = 0;
+    };
+    struct Sums {
+        int captures = 0, right = 0;
+        std::map<MergeMode, Shares> shares;
+    };
+
+    sim::PictureScore score(MergeMode mode, const sim::SimulatedCapture& capture, int reference) {
+        const EveryMerge::Merged merged = merge_(mode, capture, reference);
+        if (merged.result == KEL_NYXE_OK) return merged.score;
+        std::fprintf(stderr, "%s failed with %d\n", name_of(mode), merged.result);
+        std::exit(1);
+    }
+
+    EveryMerge& merge_;
+    const std::vector<MergeMode>& modes_;
+    std::map<float, Sums> sums_;
+};
+
 } // namespace
 
 int main(int argc, char** argv) {
-    std::vector<float> gains = {4, 16, 40}, shakes = {20, 100}, lights = {0};
+    std::vector<float> gains = {4, 16, 40}, shakes = {20, 100}, lights = {0}, blurs;
     std::vector<std::string> photos;
     std::vector<MergeMode> modes = {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa};
     unsigned seed = 1;
@@ -132,6 +217,8 @@ int main(int argc, char** argv) {
             gains = numbers(argv[++i]);
         else if (more && !std::strcmp(argv[i], "--shake"))
             shakes = numbers(argv[++i]);
+        else if (more && !std::strcmp(argv[i], "--blur"))
+            blurs = numbers(argv[++i]);
         else if (more && !std::strcmp(argv[i], "--seed"))
             seed = static_cast<unsigned>(std::atoi(argv[++i]));
         else if (more && !std::strcmp(argv[i], "--width"))
@@ -144,6 +231,7 @@ int main(int argc, char** argv) {
     if (camera_only) modes.clear();
     if (photos.empty()) photos.push_back(kDrawn);
     EveryMerge merge;
+    BlurCosts costs(merge, modes);
     std::printf("columns of a merge: gain, detail kept, blocks worse by 3 dB\n");
     for (const std::string& photo : photos) {
         const int height = width * 3 / 4;
@@ -155,18 +243,26 @@ int main(int argc, char** argv) {
                     settings.sensor_gain = gain;
                     settings.shake = shake;
                     settings.seed = seed;
-                    const auto capture = sim::simulate(scene.dimmed(std::exp2(light)), settings);
-                    std::string line = found_motion(capture);
-                    for (const MergeMode mode : modes) {
-                        const auto merged = merge(mode, capture);
-                        if (merged.result != KEL_NYXE_OK) return 1;
-                        line += column(name_of(mode), merged.score);
-                        if (mode == MergeMode::kLumfa) line += column("possible", best_possible(capture, merged.area));
+                    const sim::Scene dimmed = scene.dimmed(std::exp2(light));
+                    std::vector<std::string> lines = costs.compare(dimmed, settings, blurs);
+                    if (blurs.empty()) {
+                        const auto capture = sim::simulate(dimmed, settings);
+                        std::string line = found_motion(capture);
+                        for (const MergeMode mode : modes) {
+                            const auto merged = merge(mode, capture);
+                            if (merged.result != KEL_NYXE_OK) return 1;
+                            line += column(name_of(mode), merged.score);
+                            if (mode == MergeMode::kLumfa)
+                                line += column("possible", best_possible(capture, merged.area));
+                        }
+                        lines.push_back(line);
                     }
-                    std::printf("%-12.12s %+.0f gain %2.0f shake %3.0f%s\n",
-                                std::filesystem::path(photo).stem().c_str(), static_cast<double>(light),
-                                static_cast<double>(gain), static_cast<double>(shake), line.c_str());
+                    for (const std::string& line : lines)
+                        std::printf("%-12.12s %+.0f gain %2.0f shake %3.0f%s\n",
+                                    std::filesystem::path(photo).stem().c_str(), static_cast<double>(light),
+                                    static_cast<double>(gain), static_cast<double>(shake), line.c_str());
                     std::fflush(stdout);
                 }
     }
+    costs.print_means();
 }
