@@ -42,11 +42,13 @@ kernel void kernel_inner_product_axis_w(Source in, Shape in_shape, Target out, S
     Lanes sum[LANES];
     for (int i = 0; i < LANES; ++i) sum[i] = 0;
     for (int k = 0; k < in_shape.width; k += LANES) {
-        const Lanes v = select((Lanes)0, load(in, in_shape, k, y, plane), columns_there(1, in_shape, k));
-        EACH(i, LANES)
-        sum[i] = fma(
-            v, weights_from(weights, weight_spot(weights, (long)min(x + i, out_shape.width - 1) * in_shape.width + k)),
-            sum[i]);
+        // What lies behind the last weight may be no number at all: 0 times that is none either.
+        const LaneNumbers there = columns_there(1, in_shape, k);
+        const Lanes v = select((Lanes)0, load(in, in_shape, k, y, plane), there);
+        EACH(i, LANES) {
+            const WeightSpot spot = weight_spot(weights, (long)min(x + i, out_shape.width - 1) * in_shape.width + k);
+            sum[i] = fma(v, select((Lanes)0, weights_from(weights, spot), there), sum[i]);
+        }
     }
 #define TOTAL(i) (sum_lanes(sum[i]) + bias_of(biases, min(x + i, out_shape.width - 1)))
     store(out, out_shape, x, y, plane,
