@@ -132,8 +132,11 @@ TEST(OnnxConstants, AreComputedAsExpected) {
         const std::string folder = entry.path().string(), data = folder + "/test_data_set_0/";
         SCOPED_TRACE(folder);
         const onnx::ModelProto model = read_model(folder);
-        if (std::any_of(model.graph().input().begin(), model.graph().input().end(),
-                        [](const auto& input) { return !input.type().has_tensor_type(); }))
+        // Sequences, and numbers whose files name another type than the model, are for others.
+        if (std::any_of(model.graph().input().begin(), model.graph().input().end(), [](const auto& input) {
+                return input.type().tensor_type().elem_type() == onnx::TensorProto::BFLOAT16 ||
+                       !input.type().has_tensor_type();
+            }))
             continue;
         std::map<std::string, Array> constants;
         try {

@@ -128,6 +128,7 @@ TensorProto to_tensor(const std::string& name, const Array& array) {
     case TensorProto::UINT8:
     case TensorProto::BOOL: write_raw<std::uint8_t>(array.values, raw); break;
     case TensorProto::INT8: write_raw<std::int8_t>(array.values, raw); break;
+    case TensorProto::UINT16: write_raw<std::uint16_t>(array.values, raw); break;
     default: throw std::runtime_error("'" + name + "' has a type of element that is not supported");
     }
     return tensor;

@@ -32,9 +32,8 @@ std::string layer_name(KelN_Net& net, std::uint32_t layer) {
 }
 
 NetWriter::NetWriter(std::uint32_t runner, bool half, std::uint32_t room)
-    : half_(half), arena_(new std::uint8_t[room]), net_(reinterpret_cast<KelN_Net*>(arena_.get())),
-      weights_(sizeof(KelN_WeightsHeader)) {
-    std::memset(arena_.get(), 0, kHeader);
+    : half_(half), arena_(std::make_unique<std::uint8_t[]>(room)), // zeros: equal nets give equal files
+      net_(reinterpret_cast<KelN_Net*>(arena_.get())), weights_(sizeof(KelN_WeightsHeader)) {
     net_->image_size = room;
     net_->free_count = 1;
     net_->format_version = kFormatVersion;
