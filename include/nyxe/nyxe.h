@@ -110,10 +110,13 @@ typedef struct ModuleVersionInfo {
     const char* copyright;
 } ModuleVersionInfo;
 
-/* Called at the run's check points with (0, 0, parameter). Return 6 to cancel, 0 to go on. */
+/* Called at the run's check points with (0, 0, parameter). Return 6 to cancel; anything else goes on. */
 typedef int64_t (*KEL_NYXE_ProgressCallback)(int64_t, int64_t, void* parameter);
 
-/* Hands over a tuning blob for all contexts created afterwards. */
+/*
+ * Hands over a tuning blob for all contexts created afterwards, until the next one. What cannot be a blob is
+ * refused. Today no picture depends on it: the tuning comes with the library, by camera mode.
+ */
 NYXE_API int32_t KEL_NYXE_SetBinData(int32_t size, const void* data);
 
 /* Creates a context for captures of one frame size. `camera_state` is 3; each capture then names its own. */

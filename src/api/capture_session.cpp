@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <new>
 #include <utility>
 
@@ -11,7 +12,6 @@
 #include "api/input_check.h"
 #include "api/plane_copy.h"
 #include "api/settings.h"
-#include "api/tuning_store.h"
 #include "quietnet/tensor_processor.h"
 
 namespace nyxe {
@@ -54,7 +54,6 @@ CaptureSession::CaptureSession(int camera_mode, int width, int height) : hard_co
 
 CaptureSession::~CaptureSession() {
     post_process();
-    if (joined_) TuningStore::instance().leave(tuning_);
     if (runtime_ready_) quietnet::tensor_processor().KelHtpUninit(0);
 }
 
@@ -67,9 +66,7 @@ int CaptureSession::init() {
         param_.use_hta = 0;
     }
     const std::int64_t bytes = get_working_buffer_size(param_.cameramode, param_.width, param_.height);
-    if (bytes > 0 && !memory_.map(bytes)) return KEL_NYXE_ERR_NO_MEMORY;
-    joined_ = true;
-    return TuningStore::instance().join(tuning_);
+    return bytes > 0 && !memory_.map(bytes) ? KEL_NYXE_ERR_NO_MEMORY : KEL_NYXE_OK;
 }
 
 int CaptureSession::pre_process() {

@@ -6,7 +6,6 @@
 
 #include "api/input_list.h"
 #include "api/session.h"
-#include "api/tuning_blob.h"
 #include "api/working_memory.h"
 #include "base/records.h"
 #include "nyxa/engine.h"
@@ -37,8 +36,6 @@ private:
     std::atomic<bool> stop_ = false;
     bool hard_copy_;
     bool runtime_ready_ = false; // the tensor processor's
-    bool joined_ = false;        // the users of the tuning blob
-    TuningTable tuning_;
     WorkingMemory memory_;
     Engine* engine_ = nullptr;
     InputList capture_;

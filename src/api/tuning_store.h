@@ -1,4 +1,4 @@
-// What contexts share: the tuning blob, kept until the last context is gone, and the parameter table in force.
+// What contexts share: the tuning table that the camera software has handed over. No stage reads it yet.
 #pragma once
 
 #include <mutex>
@@ -11,25 +11,15 @@ class TuningStore {
 public:
     static TuningStore& instance();
 
-    // Keeps a copy of the blob for the contexts to come.
+    // Reads the blob, whose table takes the place of the one before. After a failure that one stays.
     int set(Blob blob);
 
-    // A context joins: it gets its own table when there is a blob, and that table comes into force. It has joined even
-    // when the blob turns out to be bad.
-    int join(TuningTable& table);
-    void leave(const TuningTable& table);
-
-    // All zero when none is in force.
+    // All zero when there is none. Its body is good until the next table comes.
     ParamTable param_table();
 
 private:
-    void install_param_table(const TuningTable& table);
-
     std::mutex lock_;
-    Buffer<std::uint8_t> blob_;
-    int contexts_ = 0;
-    const TuningTable* installed_ = nullptr;
-    ParamTable param_table_{};
+    TuningTable table_;
 };
 
 } // namespace nyxe

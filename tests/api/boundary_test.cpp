@@ -5,6 +5,7 @@
 #include <functional>
 #include <limits>
 #include <map>
+#include <random>
 
 #include <gtest/gtest.h>
 
@@ -283,22 +284,32 @@ TEST(Boundary, EachStartForgetsTheFramesBeforeIt) {
     EXPECT_EQ(calls.shot.capture().frames[1].samples, before.frames[1].samples);
 }
 
-TEST(Boundary, BadTuningBlobFailsItsContextsAlone) {
-    const std::vector<std::uint8_t> bad(200);
-    const std::vector<std::uint8_t> good = write_blob(table(64));
-    const auto init = [] {
-        void* handle = nullptr;
-        const int result = KEL_NYXE_Init(&handle, 513, 3, kSmall, kSmall);
-        EXPECT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_OK);
-        return result;
+TEST(Boundary, BadTuningBlobsAreRefusedAndCostNoContext) {
+    const auto set = [](const std::vector<std::uint8_t>& blob) {
+        return KEL_NYXE_SetBinData(static_cast<int>(blob.size()), blob.data());
     };
-    EXPECT_EQ(KEL_NYXE_SetBinData(0, bad.data()), KEL_NYXE_ERR_INVALID_PARAM);
+    const std::vector<std::uint8_t> good = write_blob(table(64));
+    std::mt19937 random(1);
+    int accepted = 0;
+    for (int i = 0; i < 3000; ++i) { // junk, and blobs of which a few bytes are damaged
+        std::vector<std::uint8_t> blob = i % 2 == 0 ? std::vector<std::uint8_t>(1 + random() % 400) : good;
+        if (i % 2 == 0)
+            for (std::uint8_t& byte : blob) byte = static_cast<std::uint8_t>(random());
+        else
+            blob[random() % 20] ^= static_cast<std::uint8_t>(1 + random() % 255);
+        const bool junk = i % 2 == 0;
+        const int result = set(blob);
+        EXPECT_TRUE(result == KEL_NYXE_ERR_INVALID_PARAM || (!junk && result == KEL_NYXE_OK)) << i;
+        if (result != KEL_NYXE_OK) continue;
+        ++accepted;
+        void* handle = nullptr;
+        ASSERT_EQ(KEL_NYXE_Init(&handle, 513, 3, kSmall, kSmall), KEL_NYXE_OK);
+        ASSERT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_OK);
+    }
+    EXPECT_LT(accepted, 1000) << "such as a later version, or another width";
+    EXPECT_EQ(KEL_NYXE_SetBinData(0, good.data()), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(KEL_NYXE_SetBinData(200, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
-    ASSERT_EQ(KEL_NYXE_SetBinData(200, bad.data()), KEL_NYXE_OK);
-    EXPECT_EQ(init(), KEL_NYXE_ERR_INVALID_PARAM);
-    EXPECT_EQ(init(), KEL_NYXE_OK);
-    ASSERT_EQ(KEL_NYXE_SetBinData(static_cast<int>(good.size()), good.data()), KEL_NYXE_OK);
-    EXPECT_EQ(init(), KEL_NYXE_OK);
+    EXPECT_EQ(set(good), KEL_NYXE_OK);
 }
 
 TEST(Boundary, BypassReturnsFrameTwo) {

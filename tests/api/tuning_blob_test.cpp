@@ -53,47 +53,25 @@ TEST(TuningBlob, RefusesWhatDoesNotFit) {
     }
 }
 
-// No stage reads the table yet: a tool that scrambles it in another way must not cost the camera its pictures.
+// A tool that scrambles the table in another way must not cost the camera its pictures.
 TEST(TuningBlob, LeavesOutWhatAnotherToolHasScrambled) {
     for (const std::uint64_t body : {std::uint64_t{65}, ~std::uint64_t{0}}) { // behind the end
         TuningStore store;
-        TuningTable loaded;
-        ASSERT_EQ(store.set(write_blob(table(64, body))), KEL_NYXE_OK);
         platform::take_log();
-        EXPECT_EQ(store.join(loaded), KEL_NYXE_OK);
+        EXPECT_EQ(store.set(write_blob(table(64, body))), KEL_NYXE_OK);
         EXPECT_EQ(platform::take_log().size(), 1u);
-        EXPECT_FALSE(loaded.payload);
         EXPECT_EQ(store.param_table().body, nullptr);
-        store.leave(loaded);
     }
 }
 
-TEST(TuningStore, KeepsTheBlobUntilTheLastContextLeaves) {
+TEST(TuningStore, KeepsTheLastGoodTable) {
     TuningStore store;
-    TuningTable first;
-    TuningTable second;
-    TuningTable third;
+    const auto last_byte_of_body = [&] { return store.param_table().body[31]; };
+    ASSERT_EQ(store.set(write_blob(table(96, 40))), KEL_NYXE_OK);
     ASSERT_EQ(store.set(write_blob(table(64))), KEL_NYXE_OK);
-    ASSERT_EQ(store.set(write_blob(table(96))), KEL_NYXE_OK);
-    ASSERT_EQ(store.join(first), KEL_NYXE_OK);
-    ASSERT_EQ(store.join(second), KEL_NYXE_OK);
-    EXPECT_EQ(first.payload.size(), 96u);
-    EXPECT_EQ(store.param_table().body, second.payload.data() + 32);
-    store.leave(second);
-    EXPECT_EQ(store.param_table().body, nullptr);
-    store.leave(first);
-    ASSERT_EQ(store.join(third), KEL_NYXE_OK);
-    EXPECT_FALSE(third.payload);
-    store.leave(third);
-}
-
-TEST(TuningStore, KeepsTheOldBlobWhenMemoryRunsOut) {
-    TuningStore store;
-    ASSERT_EQ(store.set(write_blob(table(64))), KEL_NYXE_OK);
+    EXPECT_EQ(last_byte_of_body(), table(64).back());
+    EXPECT_EQ(store.set(std::vector<std::uint8_t>(200)), KEL_NYXE_ERR_INVALID_PARAM);
     platform::memory_fault().arm(1);
     EXPECT_EQ(store.set(write_blob(table(96))), KEL_NYXE_ERR_NO_MEMORY);
-    TuningTable loaded;
-    ASSERT_EQ(store.join(loaded), KEL_NYXE_OK);
-    EXPECT_EQ(loaded.payload.size(), 64u);
-    store.leave(loaded);
+    EXPECT_EQ(last_byte_of_body(), table(64).back());
 }
