@@ -64,7 +64,13 @@ typedef struct __tag_rect {
 typedef struct KEL_NYXE_Faces {
     int32_t face_cnt;
     __tag_rect* rects; /* in frame coordinates */
-    int32_t rotation;  /* of every face, in degrees */
+    /*
+     * The degrees (0, 90, 180 or 270) by which the frame must be turned clockwise to bring the faces upright: what
+     * a JPEG of it would carry. For a camera on the back this is (sensor orientation + phone's turn) % 360, on the
+     * front (sensor orientation - phone's turn + 360) % 360, where the phone's turn is clockwise from upright. So
+     * it is 90 for most phones held upright. With a wrong quarter the people are not found.
+     */
+    int32_t rotation;
 } KEL_NYXE_Faces;
 
 /*
