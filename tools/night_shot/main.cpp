@@ -2,6 +2,7 @@
 // run went.
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <fstream>
 #include <map>
 #include <string>
@@ -129,6 +130,7 @@ int run(const Options& options) {
 } // namespace nyxe::tools
 
 int main(int count, char** arguments) {
+    if (count == 2 && std::strcmp(arguments[1], "--help") == 0) return std::puts(nyxe::tools::kUsage), 0;
     try {
         return nyxe::tools::run(nyxe::tools::parse_options(count, arguments));
     } catch (const std::exception& error) {

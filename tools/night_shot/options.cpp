@@ -6,10 +6,11 @@
 #include <vector>
 
 namespace nyxe::tools {
-namespace {
 
-constexpr const char* kUsage = "usage: night_shot CAPTURE OUT [--merge auto|gpu|mf|vanto|lumfa] [--only merge] "
-                               "[--camera-state N] [--ai 0|1|2] [--repeat N]";
+const char* const kUsage = "usage: night_shot CAPTURE OUT [--merge auto|gpu|mf|vanto|lumfa] [--only merge] "
+                           "[--camera-state N] [--ai 0|1|2] [--repeat N]";
+
+namespace {
 
 int whole(std::string_view option, std::string_view text, int least, int most) {
     int value = 0;

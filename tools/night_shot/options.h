@@ -13,6 +13,8 @@ class UsageError : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
+extern const char* const kUsage;
+
 struct Options {
     std::filesystem::path capture;
     std::filesystem::path out;
