@@ -1,5 +1,5 @@
-// Turns what may be thrown into result codes, where an exception must not pass: at the exported functions, and on
-// threads of our own.
+// Turns what may be thrown into result codes, where an exception must not pass: at the exported functions, at the doors
+// of modules, and on threads of our own. The log says what was thrown.
 #pragma once
 
 #include <exception>
@@ -18,10 +18,12 @@ template <class Body> int guarded(Body&& body) noexcept {
     try {
         return std::forward<Body>(body)();
     } catch (const std::bad_alloc&) {
+        QV_REPORT_ERROR("Out of memory", "an allocation failed");
         return KEL_NYXE_ERR_NO_MEMORY;
     } catch (const cv::Exception& error) {
-        if (error.code == cv::Error::StsNoMem) return KEL_NYXE_ERR_NO_MEMORY;
-        QV_REPORT_ERROR("Internal error", "%s", error.what());
+        const bool no_memory = error.code == cv::Error::StsNoMem;
+        QV_REPORT_ERROR(no_memory ? "Out of memory" : "Internal error", "%s", error.what());
+        if (no_memory) return KEL_NYXE_ERR_NO_MEMORY;
     } catch (const std::exception& error) {
         QV_REPORT_ERROR("Internal error", "%s", error.what());
     } catch (...) {

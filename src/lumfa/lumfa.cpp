@@ -9,6 +9,7 @@
 
 #include "base/bayer.h"
 #include "base/convert.h"
+#include "base/guard.h"
 #include "base/legal_notice.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -152,15 +153,11 @@ private:
 int lumfa_run(md& record) {
     if (!lumfa_check(record)) return KEL_NYXE_ERR_INVALID_PARAM;
     correct_gains(record);
-    try {
+    return guarded([&] {
         Run run(record);
         run();
         return KEL_NYXE_OK;
-    } catch (const std::bad_alloc&) {
-        return KEL_NYXE_ERR_NO_MEMORY;
-    } catch (const cv::Exception&) {
-        return KEL_NYXE_ERR_NO_MEMORY;
-    }
+    });
 }
 
 ModuleVersionInfo lumfa_version() {

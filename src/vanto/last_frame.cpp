@@ -10,6 +10,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "base/guard.h"
 #include "base/guided_filter.h"
 #include "base/parallel.h"
 #include "kinetta/images.h"
@@ -143,7 +144,7 @@ int LastFrameFusion(const OvlxImage& reference, const OvlxImage& last, const Ovl
         if (!is_picture(*image) || image->pixelFormat != picture.pixelFormat || image->width != picture.width ||
             image->height != picture.height)
             return KEL_NYXE_ERR_INVALID_PARAM;
-    try {
+    return guarded([&] {
         const Planes before = reduce(reference);
         const Planes after = reduce(last);
         const cv::Mat motion = find_motion(before, after);
@@ -161,11 +162,7 @@ int LastFrameFusion(const OvlxImage& reference, const OvlxImage& last, const Ovl
         added[0].copyTo(light);
         pairs.copyTo(colour);
         return KEL_NYXE_OK;
-    } catch (const std::bad_alloc&) {
-        return KEL_NYXE_ERR_NO_MEMORY;
-    } catch (const cv::Exception&) {
-        return KEL_NYXE_ERR_NO_MEMORY;
-    }
+    });
 }
 
 } // namespace nyxe

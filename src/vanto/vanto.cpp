@@ -9,6 +9,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/convert.h"
+#include "base/guard.h"
 #include "base/legal_notice.h"
 #include "base/log.h"
 #include "base/parallel.h"
@@ -64,16 +65,6 @@ constexpr int kTilesAtOnce = 512;
 constexpr int kSmallestSide = 64; // samples
 constexpr int kMostBlack = 8192;  // of 14 bits
 constexpr float kSharp = 0.88f;   // of its fine structure a frame keeps in a hand that is steady enough
-
-template <class Work> int guarded(Work&& work) {
-    try {
-        return work();
-    } catch (const std::bad_alloc&) {
-        return KEL_NYXE_ERR_NO_MEMORY;
-    } catch (const cv::Exception&) { // OpenCV's way to say the same
-        return KEL_NYXE_ERR_NO_MEMORY;
-    }
-}
 
 bool same_layout(const OvlxImage& a, const OvlxImage& b) {
     return a.pixelFormat == b.pixelFormat && a.width == b.width && a.height == b.height;
