@@ -39,6 +39,7 @@ template <class Stage> auto CaptureRun::timed(const char* name, Stage&& stage) {
         ~Clock() {
             const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
             stages.push_back({name, taken.count()});
+            logPrint(PRAX_qv::kInfo, "%s took %.1f ms", name, taken.count());
         }
         std::vector<StageTime>& stages;
         const char* name;
@@ -49,6 +50,7 @@ template <class Stage> auto CaptureRun::timed(const char* name, Stage&& stage) {
 
 int CaptureRun::run() {
     int result = guarded([&] { return run_stages(); });
+    if (result == KEL_NYXE_ERR_CANCELLED && record_.ending == Ending::kMerged) return result; // late, and well merged
     if (cancelled_) result = KEL_NYXE_ERR_CANCELLED;
     if (result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED) return result;
     engine_.denoiser.abandon();
@@ -75,7 +77,7 @@ int CaptureRun::run_stages() {
     ask(0, 0); // a cancelled capture ends after the next stage, which makes the frame to show
     timed("lens shading", [&] { correct_exposures(); });
     if (prepared != KEL_NYXE_OK) return prepared;
-    if (const int answer = ask_caller(3)) return answer;
+    if (ask_caller(3)) return KEL_NYXE_ERR_CANCELLED;
 
     const std::size_t darker = set_.hdr_frames.size() - 2; // the exposure next to the reference
     copy_plane(set_.hdr_frames[darker].view(), set_.frames[darker].view());
@@ -84,7 +86,7 @@ int CaptureRun::run_stages() {
     if (needs_darker) lend(set_.frames[darker], view_of<const std::uint8_t>(highlights));
     if (stopped()) return KEL_NYXE_ERR_CANCELLED;
     if (const int result = timed("merge", [&] { return merge(); })) return result;
-    if (ask_caller(7) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
+    if (ask_caller(7)) return KEL_NYXE_ERR_CANCELLED;
     if (needs_darker)
         timed("denoise darker",
               [&] { take_back(set_.hdr_frames[darker], set_.frames[darker], set_.tuning.ai_intensity_low); });
@@ -92,7 +94,7 @@ int CaptureRun::run_stages() {
 
     lend(merged());
     timed("align", [&] { align(); });
-    if (ask_caller(10) == KEL_NYXE_ERR_CANCELLED) return KEL_NYXE_ERR_CANCELLED;
+    if (ask_caller(10)) return KEL_NYXE_ERR_CANCELLED;
     timed("denoise merged", [&] { take_back_merged(); });
     if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     timed("people", [&] { find_people_and_prepare(); });
@@ -102,7 +104,7 @@ int CaptureRun::run_stages() {
     if (!bracket_) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
 
     timed("sharpen", [&] { sharpen(); });
-    if (const int answer = ask_caller(14)) return answer;
+    if (ask_caller(14)) return end_with(merged(), Ending::kMerged, KEL_NYXE_ERR_CANCELLED);
     const int result = timed("fuse", [&] { return fuse(); });
     if (engine_.ai_workmode == 2) timed("denoise", [&] { denoise_picture(); });
     return result;
@@ -131,11 +133,11 @@ std::int64_t CaptureRun::ask(std::int64_t done, std::int64_t all) {
     return answer;
 }
 
-int CaptureRun::ask_caller(int point) {
-    const int answer = static_cast<int>(ask(0, 0));
-    if (answer == KEL_NYXE_ERR_CANCELLED) logPrint(PRAX_qv::kInfo, "%s return error code=%d", "check_cancel", answer);
+bool CaptureRun::ask_caller(int point) {
+    const bool cancelled = stopped();
+    if (cancelled) logPrint(PRAX_qv::kInfo, "%s return error code=%d", "check_cancel", KEL_NYXE_ERR_CANCELLED);
     passed(point);
-    return answer;
+    return cancelled;
 }
 
 int CaptureRun::end_with(const _tag_RAWImage& frame, Ending ending, int result) {

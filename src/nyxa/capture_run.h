@@ -77,7 +77,7 @@ private:
     // Asks the caller, and remembers when the run shall end.
     std::int64_t ask(std::int64_t done, std::int64_t all);
     bool stopped() { return ask(0, 0) == KEL_NYXE_ERR_CANCELLED; }
-    int ask_caller(int point);
+    bool ask_caller(int point);    // true when it shall
     static void passed(int point); // a marker in the log
     int end_with(const _tag_RAWImage& frame, Ending ending, int result);
     int end_with_single_frame(Ending ending, int result);

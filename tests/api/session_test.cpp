@@ -1,5 +1,6 @@
 // Whole captures through the exported functions: how the frames lie in memory must not show in the picture.
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <thread>
 
@@ -43,6 +44,14 @@ Picture take(const tools::Capture& capture, KEL_NYXE_ProgressCallback callback =
     return picture;
 }
 
+// How much samples differ from their neighbours of the same colour.
+double grain(const Picture& picture) {
+    double sum = 0;
+    for (std::size_t i = 2; i + 2 < picture.samples.size(); ++i)
+        sum += std::abs(2 * picture.samples[i] - picture.samples[i - 2] - picture.samples[i + 2]);
+    return sum;
+}
+
 } // namespace
 
 TEST(Session, PaddingAndCopiesDoNotShow) {
@@ -78,6 +87,14 @@ TEST(Session, ContextsOnTwoThreadsDoNotMix) {
     }
 }
 
+TEST(Session, AnyOtherAnswerGoesOn) {
+    const Picture plain = take(simulated(0));
+    const Picture answered =
+        take(simulated(0), [](std::int64_t, std::int64_t, void*) -> std::int64_t { return KEL_NYXE_MERGED_NOT_FUSED; });
+    EXPECT_EQ(answered.result, plain.result);
+    EXPECT_EQ(answered.samples, plain.samples);
+}
+
 TEST(Session, CallerCancelsAtAnyPoint) {
     static int asked;
     static int cancelled_at;
@@ -85,6 +102,7 @@ TEST(Session, CallerCancelsAtAnyPoint) {
         return ++asked == cancelled_at ? KEL_NYXE_ERR_CANCELLED : 0;
     };
     const tools::Capture capture = simulated(0);
+    std::vector<double> grains;
     platform::set_htp_idle(true); // a network takes longer than the rest of the capture
     for (cancelled_at = 1;; ++cancelled_at) {
         asked = 0;
@@ -92,10 +110,12 @@ TEST(Session, CallerCancelsAtAnyPoint) {
         EXPECT_EQ(Balance::now(), Balance{});
         if (asked < cancelled_at) break; // the run was over before
         EXPECT_EQ(picture.result, KEL_NYXE_ERR_CANCELLED) << "at point " << cancelled_at;
-        EXPECT_EQ(picture.rect.right, kWidth);
+        EXPECT_GT(picture.rect.right, kWidth - 32);
+        grains.push_back(grain(picture));
         EXPECT_EQ(asked, cancelled_at) << "asked again";
         EXPECT_EQ(std::ranges::count(picture.samples, kUntouched), 0) << "there is a single frame at least";
     }
     platform::set_htp_idle(false);
-    EXPECT_GE(cancelled_at, 5);
+    ASSERT_GE(grains.size(), 4u);
+    EXPECT_LT(grains.back(), 0.8 * grains.front()) << "the merged frame was there already";
 }
