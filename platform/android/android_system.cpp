@@ -37,7 +37,7 @@ int __android_log_print(int priority, const char* tag, const char* format, ...) 
     va_end(values);
     static const bool printed = std::getenv("NYXE_LOG") != nullptr;
     const std::lock_guard guard(g_lock);
-    if (printed) std::fprintf(stderr, "%s: %s\n", tag, text);
+    if (printed) std::fprintf(stderr, "%s: %s%s", tag, text, std::strchr(text, '\n') != nullptr ? "" : "\n");
     if (lines().size() == kLinesKept) lines().pop_front();
     lines().push_back({priority, tag, text});
     return length;

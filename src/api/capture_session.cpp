@@ -40,7 +40,7 @@ bool copy_samples(InputFrame& frame) {
 } // namespace
 
 CaptureSession::CaptureSession(int camera_mode, int width, int height) : hard_copy_(hard_copy_requested()) {
-    param_.loglevel = 0;
+    param_.loglevel = std::getenv("NYXE_LOG") != nullptr ? PRAX_qv::kInfo : 0; // phones are quiet
     param_.ai_workmode = 1;
     param_.ai_model_index = 11;
     param_.use_hta = 2;

@@ -24,7 +24,8 @@ void write_line(const char* name, const char* message) { logFatal(0, "%s/%s: %s\
 } // namespace
 
 void logPrint(int level, const char* format, ...) {
-    if (level > g_level.load(std::memory_order_relaxed)) return;
+    const int global = g_level.load(std::memory_order_relaxed);
+    if (level >= kWarning ? global == 0 : level > global) return;
     char message[kMessageSize];
     va_list values;
     va_start(values, format);
@@ -60,7 +61,6 @@ void logFatal(int flags, const char* format, ...) {
     std::vsnprintf(text, sizeof text, format, values);
     va_end(values);
     if ((flags & 1) == 0) {
-        std::fputs(text, stdout);
         __android_log_print(kAndroidLogInfo, kTag, "%s", text);
         return;
     }

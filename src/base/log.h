@@ -1,11 +1,11 @@
-// The pipeline's logger, tag "QV". Every line goes to standard output and to the Android log.
+// The pipeline's logger, tag "QV", which writes to the Android log.
 #pragma once
 
 namespace PRAX_qv {
 
 enum Level { kVerbose = 0, kInfo = 1, kDebug = 2, kWarning = 3, kError = 4 };
 
-// Prints when `level` does not exceed the global level.
+// Prints when `level` does not exceed the global level, warnings and errors at any but 0.
 void logPrint(int level, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // The pipeline's markers: printed at any global level but 0.

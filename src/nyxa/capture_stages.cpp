@@ -25,6 +25,15 @@ namespace {
 
 using PRAX_qv::logPrint;
 
+const char* name_of(MergeMode mode) {
+    switch (mode) {
+    case MergeMode::kPlexo: return "on the GPU";
+    case MergeMode::kVanto: return "by VANTO";
+    case MergeMode::kLumfa: return "by LUMFA";
+    default: return "by patches";
+    }
+}
+
 constexpr float kDarkestUsable = -10; // stops below the reference; nothing but noise beyond
 
 // The caller's parameter is a record whose third word may say where to put the reference.
@@ -60,6 +69,8 @@ int CaptureRun::preprocess_frames() {
     const std::uint16_t* samples = result == KEL_NYXE_OK ? set_.reference_source : reference().data;
     const auto place = std::find(capture_order_.begin(), capture_order_.end(), samples);
     record_.reference = static_cast<int>(place - capture_order_.begin());
+    logPrint(PRAX_qv::kInfo, "the picture stands on frame %d; %d frames of its exposure are merged", record_.reference,
+             static_cast<int>(set_.mf_frames.size()));
     passed(1);
     return result;
 }
@@ -115,6 +126,7 @@ int CaptureRun::merge() {
         mode = next;
         result = merge_by(mode);
     }
+    logPrint(PRAX_qv::kInfo, "merge %s: result %d", name_of(mode), result.code);
     if (result.code == kGpuFailed) {
         PRAX_qv::notice("the GPU failed: from now on the processor merges");
         engine_.use_plexo = false;
