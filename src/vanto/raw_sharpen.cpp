@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 
 #include "base/bayer.h"
 #include "base/buffer.h"
@@ -108,24 +109,45 @@ private:
     Buffer<int> values_;
 };
 
+// The lowest and the next lowest of some samples. Highest ones are the lowest when all are negative.
+struct Lowest {
+    int first;
+    int second = std::numeric_limits<int>::max();
+
+    void add(int sample) {
+        second = std::min(second, std::max(first, sample));
+        first = std::min(first, sample);
+    }
+};
+
+// How far a sample may go beyond the lowest of its neighbours: a part of what it stands out by from two that lie
+// opposite each other, as hairs, threads and the gaps between leaves do. Those go on in a neighbour that is as low;
+// what stands alone is noise.
+int room_below(const Lowest& lowest, int depth) {
+    constexpr int kAlone = 4;
+    constexpr int kShare = 3;
+    return std::max(depth - kAlone * (lowest.second - lowest.first), 0) / kShare;
+}
+
 // A sample with the 3 x 3 samples of its colour around it. Sharpening moves it away from their mean, but not freely:
-// beside a lamp it would turn black. It stays within their range, unless it stands out between two that lie opposite
-// each other, as hairs, threads and the gaps between leaves do. There it may go on by as much as it stands out.
+// beside a lamp it would turn black. It stays within their range, or a little beyond it.
 int sharpen(int here, const std::array<int, 8>& around, int most, int strength) {
     constexpr int kMostBeyond = 8; // an eighth of the range's end: more would show as black gaps between lights
-    int sum = here, low = here, high = here, gap = 0, ridge = 0;
+    int sum = here, gap = 0, ridge = 0;
+    Lowest low{here}, high{-here};
     for (std::size_t i = 0; i < 4; ++i) {
-        const int darker = std::min(around[i], around[7 - i]);
-        const int brighter = std::max(around[i], around[7 - i]);
-        sum += darker + brighter;
-        low = std::min(low, darker);
-        high = std::max(high, brighter);
-        gap = std::max(gap, darker - here);
-        ridge = std::max(ridge, here - brighter);
+        const int a = around[i], b = around[7 - i];
+        sum += a + b;
+        gap = std::max(gap, std::min(a, b) - here);
+        ridge = std::max(ridge, here - std::max(a, b));
+        for (const int sample : {a, b}) {
+            low.add(sample);
+            high.add(-sample);
+        }
     }
     const int change = std::clamp((9 * here - sum) / 9, -most, most) * strength / 128;
-    const int least = low - std::min(gap, low / kMostBeyond);
-    const int largest = high + std::min(ridge, high / kMostBeyond);
+    const int least = low.first - std::min(room_below(low, gap), low.first / kMostBeyond);
+    const int largest = -high.first + std::min(room_below(high, ridge), -high.first / kMostBeyond);
     return std::min(std::max(here + change, least), largest);
 }
 
