@@ -20,7 +20,7 @@ constexpr double kTight = 1.0; // and between a pair and the final map
 
 // What a shaking hand does to the picture, at most.
 constexpr double kMostStretch = 0.05;
-constexpr double kMostTurn = 0.07; // radians: 4 degrees
+constexpr double kMostTurn = 0.12; // radians: 7 degrees
 
 constexpr double kPointError = 0.3; // pixels
 

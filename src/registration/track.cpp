@@ -9,7 +9,7 @@ namespace nyxe::registration {
 
 namespace {
 
-constexpr int kMaxDistance = 64; // differing bits of 256 that noise explains
+constexpr int kMaxDistance = 44; // differing bits of 256 that noise explains
 
 // Enough levels for the coarsest to be about 100 pixels long.
 int level_count(cv::Size size) {

@@ -25,6 +25,16 @@ TEST(Registration, FindsTheMotionFarOffAndInNoise) {
     }
 }
 
+// Turned by so much, the pictures as a whole no longer look alike. Their corners still do.
+TEST(Registration, FindsAStrongTurnByItsCorners) {
+    const cv::Size size(512, 384);
+    const Homography truth = hand_shake(size, 6, 10, 5);
+    const Registration registration(faint_image(size, kIdentity, 6, 1, 0.6));
+    const auto found = registration.find(faint_image(size, truth, 6, 2, 0.6));
+    ASSERT_TRUE(found);
+    EXPECT_LT(corner_error(*found, truth, size), 0.5);
+}
+
 // Every lens of a phone, in the light and where single pixels show nothing but noise.
 TEST(Registration, FollowsACameraThatTurns) {
     const cv::Size size(1024, 768);
