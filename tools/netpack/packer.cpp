@@ -351,8 +351,8 @@ void Node::refuse(const std::string& why) const { throw Refusal(describe(proto_)
 
 const Operator* find_operator(const std::string& type) {
     for (const Operators& family :
-         {kConvolutionOperators, kPoolingOperators, kElementwiseOperators, kFunctionOperators, kArrangementOperators,
-          kSelectionOperators, kStatisticsOperators, kRecurrentOperators, kResamplingOperators})
+         {kConvolutionOperators, kProductOperators, kPoolingOperators, kElementwiseOperators, kFunctionOperators,
+          kArrangementOperators, kSelectionOperators, kStatisticsOperators, kRecurrentOperators, kResamplingOperators})
         for (const Operator& row : family)
             if (type == row.type) return &row;
     return nullptr;

@@ -138,8 +138,9 @@ struct Operator {
 };
 using Operators = std::span<const Operator>;
 
-extern const Operators kConvolutionOperators, kPoolingOperators, kElementwiseOperators, kFunctionOperators,
-    kArrangementOperators, kSelectionOperators, kStatisticsOperators, kRecurrentOperators, kResamplingOperators;
+extern const Operators kConvolutionOperators, kProductOperators, kPoolingOperators, kElementwiseOperators,
+    kFunctionOperators, kArrangementOperators, kSelectionOperators, kStatisticsOperators, kRecurrentOperators,
+    kResamplingOperators;
 
 // Null when netpack does not know the operator.
 const Operator* find_operator(const std::string& type);

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine/layers/arrangement.h"
-#include "netpack/fixed_point.h"
 #include "netpack/operators/views.h"
 
 namespace nyxe::tools {
@@ -221,81 +219,9 @@ void transposed_convolution(Node& node) {
                                       swap_channels(weights, groups, true), outputs, kPadGiven);
 }
 
-// The rows of a matrix, each as a batch item of its own.
-Value rows_as_items(Node& node, std::uint32_t rows, std::uint32_t length, bool turned_around) {
-    Value value = node.input(0);
-    if (turned_around) {
-        Layer layer = node.layer(KelN_OpType::Permute, {node.as(value, {1, 1, length, rows, 1})});
-        constexpr std::uint32_t kOrder[4] = {0, 1, 3, 2};
-        std::copy_n(kOrder, 4, layer.parameters<KelN_PermuteLayer>().order);
-        value = layer.output();
-    }
-    return node.as(value, {rows, length, 1, 1, 1});
-}
-
-void general_product(Node& node) {
-    const bool turned_input = node.integer("transA", 0) != 0, has_rows = node.integer("transB", 0) != 0;
-    const Array& matrix = node.known(1, "second matrix");
-    const Dims& out = node.output_dims();
-    const std::uint32_t rows = number(out[0]), outputs = number(out[1]);
-    const std::uint32_t length = number(matrix.dims[has_rows ? 1 : 0]);
-    // An addend for every column is the layer's bias; others follow as a layer of their own.
-    Array addend = node.has(2) ? node.known(2, "addend") : Array{{1}, 1, {0}};
-    for (double& value : addend.values) value *= node.real("beta", 1);
-    const bool by_column =
-        addend.values.size() == 1 || (addend.dims.back() == out[1] && addend.values.size() == outputs);
-    std::vector<float> bias(outputs);
-    for (std::size_t i = 0; i < outputs && by_column; ++i)
-        bias[i] = static_cast<float>(addend.values[addend.values.size() == 1 ? 0 : i]);
-    const Fused activation = by_column ? node.take_activation(outputs) : Fused{};
-
-    Layer layer = node.layer(KelN_OpType::InnerProduct, {rows_as_items(node, rows, length, turned_input)});
-    auto& product = layer.parameters<KelN_InnerProductLayer>();
-    product.channels = outputs;
-    product.has_bias = 1;
-    product.activation = activation.code;
-    layer.constant({outputs, length, 1, 1, 1}, rows_of<float>(matrix, has_rows, node.real("alpha", 1)));
-    layer.constant({outputs, 1, 1, 1, 1}, bias);
-    if (!activation.slopes.empty()) layer.constant({outputs, 1, 1, 1, 1}, activation.slopes);
-    const Value result = layer.output();
-    node.give(by_column ? result : scale(node, node.as(result, form_of(out).shape), out, nullptr, &addend));
-}
-
-void quantised_product(Node& node) {
-    const auto single = [&](std::size_t input) { return node.known(input, "scales and zero points").values.at(0); };
-    const Array& matrix = node.known(3, "second matrix");
-    const Dims& out = node.output_dims();
-    if (out.size() != 2 || matrix.dims.size() != 2) node.refuse("it has more than one matrix");
-    const std::uint32_t rows = number(out[0]), outputs = number(out[1]), length = number(matrix.dims[0]);
-    TensorForm form;
-    form.type = kU8;
-    form.zero_point = static_cast<std::int32_t>(single(7));
-    const Value input = rows_as_items(node, rows, length, false);
-    if (node.tensor(input).type != kU8) node.refuse("its input is not one of bytes");
-    Layer layer = node.layer(KelN_OpType::InnerProduct, {input}, 1, form);
-    auto& product = layer.parameters<KelN_InnerProductLayer>();
-    product.channels = outputs;
-    product.has_bias = 1;
-    const FixedPoint factor(single(1) * single(4) / single(6));
-    product.multiplier = factor.multiplier;
-    product.shift = factor.shift;
-    const std::vector<std::uint8_t> weights = rows_of<std::uint8_t>(matrix, false, 1);
-    form.shape = {outputs, length, 1, 1, 1};
-    form.zero_point = static_cast<std::int32_t>(single(5));
-    layer.constant(form, weights.data());
-    // The input comes without its zero point, which the bias makes up for.
-    std::vector<std::int32_t> bias(outputs);
-    for (std::size_t i = 0; i < weights.size(); ++i)
-        bias[i / length] -= static_cast<std::int32_t>(single(2)) * (weights[i] - form.zero_point);
-    layer.constant({{outputs, 1, 1, 1, 1}, kI32}, bias.data());
-    node.give(layer.output());
-}
-
 constexpr Operator kOperators[] = {
     {"Conv", convolution},
     {"ConvTranspose", transposed_convolution},
-    {"Gemm", general_product},
-    {"QLinearMatMul", quantised_product, true},
 };
 
 } // namespace
@@ -317,19 +243,6 @@ Value convolve(Node& node, Value value, const Pixels& pixels) {
     layer.constant({pixels.outputs, inputs, 1, 1, 1}, pixels.factors);
     layer.constant({pixels.outputs, 1, 1, 1, 1},
                    pixels.addends.empty() ? std::vector<float>(pixels.outputs) : pixels.addends);
-    return layer.output();
-}
-
-Value multiply_rows(Node& node, Value value, const std::vector<float>& columns, const std::vector<float>& addends) {
-    const std::uint32_t count = number(std::ssize(addends)), length = number(std::ssize(columns)) / count;
-    const std::uint32_t rows = number(static_cast<std::int64_t>(elements(node.tensor(value).shape))) / length;
-    Layer layer = node.layer(KelN_OpType::InnerProduct, {node.as(value, {1, 1, rows, length, 1})});
-    auto& product = layer.parameters<KelN_InnerProductLayer>();
-    product.row_input = length;
-    product.row_width = count;
-    product.has_bias = 1;
-    layer.constant({count, length, 1, 1, 1}, columns);
-    layer.constant({count, 1, 1, 1, 1}, addends);
     return layer.output();
 }
 

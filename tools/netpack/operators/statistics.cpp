@@ -159,32 +159,11 @@ void mean_variance_normalisation(Node& node) {
     node.give(swap_batch_and_channels(node, back));
 }
 
-void matrix_product(Node& node) {
-    const Array* known = node.constant(1);
-    if (known != nullptr && known->dims.size() == 2 && node.constant(0) == nullptr) {
-        const std::vector<float> addends = node.take_addends(static_cast<std::size_t>(known->dims[1]));
-        return node.give(multiply_rows(node, node.input(0), rows_of<float>(*known, false, 1), addends));
-    }
-    known = node.constant(0);
-    if (known != nullptr && known->dims.size() == 2) {
-        const std::uint32_t rows = number(known->dims[0]), columns = number(known->dims[1]);
-        Layer layer = node.layer(Op::MatMul, {node.input(1)});
-        layer.parameters<KelN_MatMulLayer>().order = KelN_MatMulLayer::kConstantFirst;
-        layer.parameters<KelN_MatMulLayer>().output_extent = rows;
-        layer.constant({1, 1, rows, columns, 1}, known->floats());
-        return node.give(layer.output());
-    }
-    const Shape a = form_of(node.dims(0)).shape, b = form_of(node.dims(1)).shape;
-    if (a[kN] != b[kN] || a[kC] != b[kC] || a[kW] != b[kH]) node.refuse("its matrices differ in number");
-    node.give(node.layer(Op::MatMul, {node.input(0), node.input(1)}).output());
-}
-
 constexpr Operator kOperators[] = {
     {"ArgMax", arg_max},
     {"Hardmax", hardmax},
     {"InstanceNormalization", instance_normalisation},
     {"LayerNormalization", layer_normalisation},
-    {"MatMul", matrix_product},
     {"MeanVarianceNormalization", mean_variance_normalisation},
     {"ReduceL2", length},
     {"ReduceMax", reduce<KelN_ReductionLayer::kMaximum>},

@@ -51,17 +51,6 @@ inline Value four_dimensions(Node& node, Value value) {
                            t.shape[engine::kW], 1});
 }
 
-// [length][outputs], or the other way round, as a row for each output.
-template <class T> std::vector<T> rows_of(const Array& matrix, bool has_rows, double factor) {
-    const auto rows = static_cast<std::size_t>(matrix.dims[has_rows ? 0 : 1]);
-    const std::size_t length = matrix.values.size() / rows;
-    std::vector<T> result(matrix.values.size());
-    for (std::size_t r = 0; r < rows; ++r)
-        for (std::size_t i = 0; i < length; ++i)
-            result[r * length + i] = static_cast<T>(matrix.values[has_rows ? r * length + i : i * rows + r] * factor);
-    return result;
-}
-
 // value x factor + addend. The operands have one element, one for each place on neighbouring axes, or one for each of
 // the value's; null: none.
 Value scale(Node& node, Value value, const Dims& dims, const Array* factor, const Array* addend);
