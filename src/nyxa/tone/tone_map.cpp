@@ -40,6 +40,8 @@ public:
         std::vector<float> offset;
         std::vector<float> gain;
         std::vector<float> contrast;
+        std::vector<float> first_green; // from the left
+        std::vector<float> second_green;
     };
 
     CellGains(const cv::Mat& frame, int bayer, const ToneMap& map, float scale)
@@ -49,14 +51,25 @@ public:
 
     void read(int y, std::vector<float>& scratch, Row& row) const {
         const auto width = static_cast<std::size_t>(frame_.cols / 2);
-        for (std::vector<float>* list : {&row.slope, &row.offset, &row.gain, &row.contrast}) list->resize(width);
+        for (std::vector<float>* list :
+             {&row.slope, &row.offset, &row.gain, &row.contrast, &row.first_green, &row.second_green})
+            list->resize(width);
         slopes_.row(y, scratch, row.slope.data());
         offsets_.row(y, scratch, row.offset.data());
         const CellRow cells(frame_, y, bayer_);
+        const bool red_first = positions_[kGreenOnRed] % 2 == 0;
         for (std::size_t x = 0; x < width; ++x) {
             const Cell cell = cells[static_cast<int>(x)];
             row.gain[x] = gain(cell.luminance(), row.slope[x], row.offset[x]);
             row.contrast[x] = cell.contrast();
+            row.first_green[x] = red_first ? cell.g_on_red : cell.g_on_blue;
+            row.second_green[x] = red_first ? cell.g_on_blue : cell.g_on_red;
+        }
+        // An edge along the diagonal of a cell's greens shows only in the squares that it shares with its neighbours.
+        for (std::size_t x = 1; x + 1 < width; ++x) {
+            const float before = Cell::contrast(row.second_green[x - 1], row.first_green[x]);
+            const float after = Cell::contrast(row.second_green[x], row.first_green[x + 1]);
+            row.contrast[x] = std::max(row.contrast[x], std::max(before, after));
         }
     }
 

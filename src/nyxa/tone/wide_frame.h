@@ -26,12 +26,13 @@ struct Cell {
         return (7 * std::max(std::max(seen_r, seen_g), seen_b) + 3 * (seen_r + seen_g + seen_b)) / 16;
     }
 
-    // How much its two greens differ, as a share of their sum, to the fourth power: little for noise, near 1 where an
-    // edge crosses the cell.
-    float contrast() const {
-        const float share = (g_on_red - g_on_blue) / (g_on_red + g_on_blue + 0x1p-14f);
+    // How much two greens differ, as a share of their sum, to the fourth power: little for noise, near 1 where an edge
+    // runs between them.
+    static float contrast(float green, float other) {
+        const float share = (green - other) / (green + other + 0x1p-14f);
         return share * share * share * share;
     }
+    float contrast() const { return contrast(g_on_red, g_on_blue); }
 };
 
 // One row of the frame's cells.

@@ -1,5 +1,7 @@
 #include "nyxa/tone/tone_map.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "base/bayer.h"
@@ -60,6 +62,29 @@ TEST(ToneMap, KeepsEdgesFreeOfDots) {
                 ASSERT_NEAR(output.at<std::uint16_t>(y, x), expected, 0.06 * expected) << x << ", " << y;
             }
     }
+}
+
+// Along a soft diagonal edge red and blue samples with the same light come out alike, or lamps get a coloured rim.
+TEST(ToneMap, KeepsDiagonalEdgesGray) {
+    for (const int direction : {1, -1})
+        for (const int place : {60, 61, 62, 63}) {
+            cv::Mat frame(64, 64, CV_32SC1);
+            const auto across = [=](int x, int y) { return (direction > 0 ? x + y : x + 63 - y) - place; };
+            for (int y = 0; y < frame.rows; ++y)
+                for (int x = 0; x < frame.cols; ++x) {
+                    const float share = std::clamp(static_cast<float>(across(x, y)) / 4 + 0.5f, 0.0f, 1.0f);
+                    frame.at<int>(y, x) = static_cast<int>(kWhite * (0.02f + 0.4f * share));
+                }
+            const cv::Mat output = mapped(frame, map_with(1));
+            float worst = 1;
+            for (int y = 20; y < 44; y += 2)
+                for (int x = 20; x < 44; x += 2) {
+                    const float red = output.at<std::uint16_t>(y, x);
+                    const float blue = output.at<std::uint16_t>(direction > 0 ? y - 1 : y + 1, x + 1);
+                    worst = std::max({worst, red / blue, blue / red});
+                }
+            EXPECT_LT(worst, 1.6f) << direction << ", " << place;
+        }
 }
 
 } // namespace nyxe
