@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
-#include <utility>
 
 #include <opencv2/imgproc.hpp>
 
@@ -70,13 +69,14 @@ float alike(const cv::Vec3f& light, const cv::Vec3f& seen) {
 // The mean of what looks like `seen` around (x, y); nearer places count more. Black when there is nothing.
 cv::Vec3f find_alike(const cv::Mat& darker, const cv::Vec3f& seen, int x, int y) {
     const int reach = darker.cols / 12;
+    const float near = static_cast<float>(reach * reach) / 16;
     cv::Vec3f sum(0, 0, 0);
     float total = 0;
     for (int j = std::max(y - reach, 0); j <= std::min(y + reach, darker.rows - 1); ++j) {
         const auto* row = darker.ptr<cv::Vec3f>(j);
         for (int i = std::max(x - reach, 0); i <= std::min(x + reach, darker.cols - 1); ++i) {
             const auto distance = static_cast<float>((i - x) * (i - x) + (j - y) * (j - y));
-            const float weight = alike(row[i], seen) / (4 + distance);
+            const float weight = alike(row[i], seen) / (near + distance);
             sum += weight * row[i];
             total += weight;
         }
@@ -84,10 +84,9 @@ cv::Vec3f find_alike(const cv::Mat& darker, const cv::Vec3f& seen, int x, int y)
     return total > 0 ? sum / total : sum;
 }
 
-// What stood still is in its place in the darker exposure: the sum of the cells there that look like `seen`, and their
-// weight. A few together have less noise.
-std::pair<cv::Vec3f, float> light_in_place(const ColourView& darker, const cv::Vec3f& seen, cv::Point cell,
-                                           cv::Size size) {
+// What stood still is in its place in the darker exposure: the mean of the cells there that look like `seen`, or that
+// itself when none does. A few together have less noise.
+cv::Vec3f light_in_place(const ColourView& darker, const cv::Vec3f& seen, cv::Point cell, cv::Size size) {
     cv::Vec3f sum(0, 0, 0);
     float total = 0;
     for (int y = std::max(cell.y - 2, 0); y <= std::min(cell.y + 2, size.height - 2); y += 2)
@@ -97,7 +96,7 @@ std::pair<cv::Vec3f, float> light_in_place(const ColourView& darker, const cv::V
             sum += weight * light;
             total += weight;
         }
-    return {sum, total};
+    return total > 0 ? sum / total : seen;
 }
 
 // What was found for a block and those around it.
@@ -110,10 +109,12 @@ public:
                     known_[static_cast<std::size_t>(count_++)] = {seen.at<cv::Vec3f>(j, i), light};
     }
 
-    // Blocks can show a border: what looks most like the colour counts. That itself when nothing is known.
+    bool empty() const { return count_ == 0; }
+
+    // Blocks can show a border: what looks most like the colour counts.
     cv::Vec3f light_of(const cv::Vec3f& colour) const {
-        cv::Vec3f sum = 1e-6f * colour;
-        float total = 1e-6f;
+        cv::Vec3f sum(0, 0, 0);
+        float total = 0;
         for (int i = 0; i < count_; ++i) {
             const Known& known = known_[static_cast<std::size_t>(i)];
             const cv::Vec3f difference = known.seen - colour;
@@ -160,9 +161,8 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
     const auto restore_cell = [&](int x, int y, const Surroundings& around) {
         const cv::Vec3f own = bright.cell(x, y);
         if (brightest(own) < kClipped) return;
-        const auto [there, still] = light_in_place(dark, own, {x, y}, mixed.size());
-        const float others = std::max(1 - still, 0.0f);
-        const cv::Vec3f wanted = white / (still + others) * (there + others * around.light_of(own));
+        const cv::Vec3f wanted =
+            white * (around.empty() ? light_in_place(dark, own, {x, y}, mixed.size()) : around.light_of(own));
         for (int i = 0; i < 4; ++i) {
             auto& sample = mixed.at<std::int32_t>(y + i / 2, x + i % 2);
             const float unsure = clipping.unsure(brighter.samples.at<std::uint16_t>(y + i / 2, x + i % 2));

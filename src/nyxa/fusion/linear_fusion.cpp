@@ -25,6 +25,7 @@ namespace {
 
 constexpr int kPreFusedBits = 15;
 constexpr int kFusedBits = 18;
+constexpr int kClipped = 250;         // in thumbnails
 constexpr float kNoiseDeviations = 3; // detail below this is taken for noise
 
 auto* blend_for(const effect_param& tuning) { return tuning.demosaic_mode != 0 ? blend_colours : blend_exposures; }
@@ -47,7 +48,6 @@ bool use_darkest(const AlignedBracket& bracket, const effect_param& tuning) {
 // The share of the reference's clipped lights that a darker exposure contradicts, beside what has moved: it shows
 // darkness there, or lights where the reference has none.
 float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& darker) {
-    constexpr int kClipped = 250;
     const AlignedExposure& reference = bracket.reference();
     const float to_reference = std::exp2(reference.ev - darker.ev) / 4095;
     int lights = 0, misplaced = 0;
@@ -86,11 +86,21 @@ FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuni
     return ghosts > most_ghosts || !exposures_match(bracket) ? FusionResult::kNotFused : FusionResult::kFused;
 }
 
-// Where much moves, the search for the camera's own motion may have followed that instead.
+// The share of what has moved that is clipped in the reference.
+float clipped_ghosts(const AlignedBracket& bracket) {
+    const cv::Mat& ghosts = bracket.masks.ghosts;
+    const int clipped = cv::countNonZero((bracket.reference().brightest >= kClipped) & ghosts);
+    return static_cast<float>(clipped) / static_cast<float>(std::max(cv::countNonZero(ghosts), 1));
+}
+
+// Whether the lights of the darker exposures can be relied on although much moves. The search for the camera's own
+// motion may have followed that instead; and what is clipped cannot be told from what it passes.
 bool darker_in_place(const AlignedBracket& bracket) {
     constexpr float kMostMisplaced = 0.1f;
+    constexpr float kMostClipped = 0.25f;
     const AlignedExposure& darker = bracket.below_reference();
-    return exposures_match(bracket) && darker.homography && misplaced_lights(bracket, darker) < kMostMisplaced;
+    return exposures_match(bracket) && darker.homography && clipped_ghosts(bracket) < kMostClipped &&
+           misplaced_lights(bracket, darker) < kMostMisplaced;
 }
 
 // The merged frame alone, on the scale of the fused one.
