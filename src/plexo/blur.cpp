@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kSide = HandPath::kSide;
 constexpr int kWithMargin = kSide + 2 * HandPath::kMargin;
-constexpr int kPieces = 16;
+constexpr int kPieces = 32;
 constexpr float kAstray = 1.6f; // pixels: what errors of the flow look like in a sharp frame
 
 // Where the reference, in gray and at half the size, shows the most structure: corners of pieces, at most one in each

@@ -33,6 +33,7 @@ float measured_noise(OclMfState& state) {
     constexpr std::size_t kRun = 64;
     constexpr float kUsual = 0.42f; // the model is generous
     constexpr float kSay = 0.125f;
+    constexpr float kDark = 0.5f; // light squared, in units of the model
     const std::vector<std::int32_t> difference = read_sparse<std::int32_t>(state.env, state.diff);
     const std::vector<std::int16_t> reference = read_sparse<std::int16_t>(state.env, state.lumRef);
     const std::vector<float> expected = read_sparse<float>(state.env, state.noiseRef);
@@ -42,12 +43,16 @@ float measured_noise(OclMfState& state) {
         float found = 0;
         float grain = 0;
         float model = 0;
+        float light = 0;
         for (std::size_t i = run; i < run + kRun; ++i) {
             const auto bend = static_cast<float>(reference[i - 1] - 2 * reference[i] + reference[i + 1]);
             found += static_cast<float>(difference[i]);
             grain += bend * bend / 6; // 1 + 4 + 1 times the variance
             model += expected[i];
+            light += reference[i];
         }
+        // Half of the noise around black is cut off.
+        if (light * light < kRun * kDark * model) continue;
         by_difference.push_back(found / model);
         by_grain.push_back(kNoiseOfTwo * grain / model);
     }
@@ -67,10 +72,11 @@ void compare(OclMfState& state, const OclMem& reference) {
     const int last_row = flow.rows - 1;
     const int last_column = flow.cols / 2 - 1;
     state.env.launch("Knl_warp_diff", kName, {lum.cols, lum.rows}, kLocal, lum, lum.pitch, lum.cols, lum.rows, flow,
-                     flow.pitch, last_row, last_column, kHalf, 1.0f, reference, state.diff, lum.pitch, lum.cols,
-                     lum.rows);
+                     flow.pitch, last_row, last_column, kHalf, 1.0f, reference, state.noiseRef, state.diff, lum.pitch,
+                     lum.cols, lum.rows);
     state.env.launch("Knl_warp_diff_colour", kName, {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, kLocal, state.yuvCur,
-                     state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.diff, lum.pitch, lum.cols, lum.rows);
+                     state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.noiseRef, state.diff, lum.pitch,
+                     lum.cols, lum.rows);
 }
 
 // Where the reference shows fine structure that the blurred frame lacks.
@@ -117,8 +123,9 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     const bool searched = state.param.levels >= kFinest;
     const OclMem& trust = searched ? state.patchCost : state.noiseRef;
     env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", {eighths(lum.cols), lum.rows}, {128, 4}, state.boxSum,
-               state.noiseRef, lum.pitch, state.weight, lum.pitch, lum.cols, lum.rows, trust, searched ? trust.cols : 0,
-               trust.rows, kPatches.patch_stride << kFinest, kPatches.patch_size_half << kFinest);
+               state.noiseRef, state.lumRef, lum.pitch, state.weight, lum.pitch, lum.cols, lum.rows, trust,
+               searched ? trust.cols : 0, trust.rows, kPatches.patch_stride << kFinest,
+               kPatches.patch_size_half << kFinest);
     if (blurred) weigh_structure(state);
 }
 

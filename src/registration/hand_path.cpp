@@ -15,6 +15,7 @@ namespace {
 
 constexpr int kSide = HandPath::kSide;
 constexpr int kMargin = HandPath::kMargin;
+constexpr double kCertain = 3; // standard errors
 constexpr float kLongest = 2 * (kMargin - 1);
 
 // The squared difference between a piece and the sharp one, moved along the way, apart from one in brightness.
@@ -117,6 +118,7 @@ cv::Point2f HandPath::find(const std::vector<cv::Mat>& blurred) const {
         return true;
     };
     try_all();
+    const double sharpest = least;
     for (const float length : {2.0f, 4.5f, 8.0f, 13.0f}) {
         ways.clear();
         for (int i = 0; i < kDirections; ++i) {
@@ -125,7 +127,11 @@ cv::Point2f HandPath::find(const std::vector<cv::Mat>& blurred) const {
         }
         if (!try_all()) break;
     }
-    if (best == cv::Point2f()) return best;
+    // Pieces that are not quite in their place look blurred too, but in all directions; and a little less misfit may be
+    // chance. It counts in units of the noise's variance.
+    const double chance = kCertain * kSide * std::sqrt(static_cast<double>(sharp_.size()));
+    const double athwart = misfit(blurred, {-best.y, best.x});
+    if (std::min(sharpest, athwart) - least < chance) return {};
     for (float step = 1.5f; step > 0.3f; step /= 2) {
         ways.clear();
         for (int y = -1; y <= 1; ++y)

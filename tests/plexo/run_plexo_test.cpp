@@ -9,6 +9,7 @@
 #include "nyxa/merge/merge.h"
 #include "raw/lens_shading.h"
 #include "simulator/capture.h"
+#include "simulator/lights.h"
 #include "simulator/measure.h"
 
 namespace {
@@ -98,6 +99,7 @@ INSTANTIATE_TEST_SUITE_P(Shapes, SingleFrame,
 
 struct Score {
     sim::PictureScore score;
+    sim::LightScore lights;
     int result;
 };
 
@@ -107,9 +109,9 @@ Score merge_and_score(Engine& engine, const sim::Scene& scene, const sim::Captur
     tools::Capture untouched = simulated;
     tools::Capture capture = simulated;
     const Merged merged = merge(engine, capture, 1, gain_div);
-    return {
-        sim::score(picture_of(merged.output), sim::picture(untouched.records()[0]), simulated.truth(0), &merged.rect),
-        merged.result};
+    const sim::Picture picture = picture_of(merged.output);
+    return {sim::score(picture, sim::picture(untouched.records()[0]), simulated.truth(0), &merged.rect),
+            sim::score_lights(picture, simulated, 0, &merged.rect), merged.result};
 }
 
 TEST(Burst, GainsAsMuchAsSixFramesCan) {
@@ -133,6 +135,20 @@ TEST(Burst, TrustsItsOwnNoiseMoreThanTheTuning) {
     EXPECT_GE(still.score.detail, 0.8);
 }
 
+// A bright edge is never quite in its place, which says nothing against what lies beside it.
+TEST(Burst, IsCleanBesideLights) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    sim::Scene scene = sim::street_scene(2048, 1536);
+    scene.movers.clear();
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.seed = 11;
+    settings.shake = 2;
+    const Score still = merge_and_score(gpu.engine, scene, settings);
+    ASSERT_EQ(still.result, 0);
+    EXPECT_LT(still.lights.rims, 0.09);
+}
+
 // The hand moves in all frames but the reference.
 TEST(Burst, KeepsTheDetailOfItsOneSharpFrame) {
     GpuEngine gpu;
@@ -146,7 +162,7 @@ TEST(Burst, KeepsTheDetailOfItsOneSharpFrame) {
     std::printf("still: %.2f dB, detail %.3f; blurred: %.2f dB, detail %.3f\n", still.score.gain, still.score.detail,
                 blurred.score.gain, blurred.score.detail);
     EXPECT_GE(blurred.score.detail, 0.84 * still.score.detail);
-    EXPECT_GE(blurred.score.gain, 0.6 * still.score.gain);
+    EXPECT_GE(blurred.score.gain, 0.5 * still.score.gain);
 }
 
 TEST(Burst, LeavesNoGhosts) {

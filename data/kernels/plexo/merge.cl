@@ -43,11 +43,16 @@ kernel void Knl_Box0_7x7_step2(global const int* src, int src_step, global float
     vstore8(rawA * window_mean(src, src_step, x, y, rows) + rawB, 0, pDst + y * dst_step + x);
 }
 
-// The squared difference between the reference luminance and the frame's at the place where the flow found it.
+// How far beside an edge the flow may find it, squared, in pixels.
+#define ASTRAY 0.05f
+
+// The squared difference between the reference luminance and the frame's at the place where the flow found it. Beside
+// edges that both show, it counts against what the flow's errors explain: one bright edge would outweigh all the noise
+// around it, and nothing would be merged there.
 kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY, int lWidthSrc, int lHeightSrc,
                           global const float* restrict flow, int lPitchFlow, int hlimit, int wlimit, int shift,
-                          float scale, global const short* restrict pimgSrcY0, global int* restrict pimgOut,
-                          int lPitchOut, int lWidthDst, int lHeightDst) {
+                          float scale, global const short* restrict pimgSrcY0, global const float* restrict noise,
+                          global int* restrict pimgOut, int lPitchOut, int lWidthDst, int lHeightDst) {
     const size_t column = get_global_id(0); // as size_t, compilers see that neighbours lie beside each other
     const int x = column;
     const int y = get_global_id(1);
@@ -63,21 +68,29 @@ kernel void Knl_warp_diff(global const short* restrict pimgSrcY, int lPitchSrcY,
     global const short* at = pimgSrcY + top * lPitchSrcY + left;
     const float upper = at[0] + (at[1] - at[0]) * part_x;
     const float lower = at[lPitchSrcY] + (at[lPitchSrcY + 1] - at[lPitchSrcY]) * part_x;
-    const float apart = upper + (lower - upper) * part_y - pimgSrcY0[to];
+    global const short* own = pimgSrcY0 + to;
+    const float apart = upper + (lower - upper) * part_y - own[0];
+    const float across = at[1] - at[0], down = at[lPitchSrcY] - at[0];
+    const float own_across = own[x + 1 < lWidthDst] - own[0],
+                own_down = own[y + 1 < lHeightDst ? lPitchOut : 0] - own[0];
+    const float edge = min(across * across + down * down, own_across * own_across + own_down * own_down);
+    const float expected = noise[to];
+    const float squared = apart * apart * expected / (expected + ASTRAY * edge);
     // What lies outside the frame matches nothing.
     const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
-    pimgOut[to] = inside ? (int)(apart * apart + 0.5f) : 2047 * 2047;
+    pimgOut[to] = inside ? (int)(squared + 0.5f) : 2047 * 2047;
 }
 
 // The weight of the colours' squares beside those of the luminance.
 #define COLOUR_SHARE 0.0008f
-#define SPREAD 2 // cells from the middle of five to the others
+#define COLOUR_ASTRAY 1.0f // as above, for whole cells
+#define SPREAD 2           // cells from the middle of five to the others
 
 // Adds the difference in colour, which alone tells blue trousers from a floor that is as bright. Colour is noisy but
 // changes slowly, so it is summed over five cells before it is squared, and once for 2 x 2 cells.
 kernel void Knl_warp_diff_colour(global const short* restrict yuv, global const short* restrict yuv_ref, int yuv_pitch,
-                                 global const float* restrict flow, int flow_pitch, global int* restrict difference,
-                                 int pitch, int cols, int rows) {
+                                 global const float* restrict flow, int flow_pitch, global const float* restrict noise,
+                                 global int* restrict difference, int pitch, int cols, int rows) {
     const size_t column = get_global_id(0) * 2;
     const int x = column;
     const int y = get_global_id(1) * 2;
@@ -91,15 +104,25 @@ kernel void Knl_warp_diff_colour(global const short* restrict yuv, global const 
     global const short* found = yuv + 2 * top * yuv_pitch + 6 * left + 1;
     global const short* own = yuv_ref + 2 * y * yuv_pitch + 6 * column + 1;
     const int further = 2 * step * yuv_pitch;
-    int2 apart = convert_int2(vload2(0, found)) - convert_int2(vload2(0, own));
+    const int2 found_middle = convert_int2(vload2(0, found)), own_middle = convert_int2(vload2(0, own));
+    int2 apart = found_middle - own_middle;
+    float found_edge = 0.0f, own_edge = 0.0f;
 #pragma unroll
     for (int corner = 0; corner < 4; ++corner) {
         const int right = (corner & 1) * 2 - 1, down = (corner & 2) - 1;
         const int from = down * further + right * 6 * step;
-        apart += convert_int2(vload2(0, found + from)) - convert_int2(vload2(0, own + from));
+        const int2 found_corner = convert_int2(vload2(0, found + from)),
+                   own_corner = convert_int2(vload2(0, own + from));
+        apart += found_corner - own_corner;
+        const float2 found_change = convert_float2(found_corner - found_middle);
+        const float2 own_change = convert_float2(own_corner - own_middle);
+        found_edge += dot(found_change, found_change);
+        own_edge += dot(own_change, own_change);
     }
     const float2 colour = convert_float2(apart);
-    const float squares = COLOUR_SHARE * dot(colour, colour);
+    const float expected = noise[y * pitch + column];
+    const float squares = COLOUR_SHARE * dot(colour, colour) * expected /
+                          (expected + COLOUR_ASTRAY * COLOUR_SHARE * min(found_edge, own_edge));
     global int* above = difference + y * pitch + column;
     global int* below = y + 1 < rows ? above + pitch : above;
     const int upper0 = above[0], upper1 = above[1], lower0 = below[0], lower1 = below[1];
@@ -185,16 +208,35 @@ float between_patches(global const float* values, int ws, int hs, int stride, in
                mix(values[bottom * ws + left], values[bottom * ws + right], column - left), row - top);
 }
 
+// Eight pixels of a row from `x` on, the outermost repeated.
+float8 pixels_from(global const short* row, int x, int cols) {
+    if (x >= 0 && x + 8 <= cols) return convert_float8(vload8(0, row + x));
+    const int8 at = clamp(x + (int8)(0, 1, 2, 3, 4, 5, 6, 7), 0, cols - 1);
+    return (float8)(row[at.s0], row[at.s1], row[at.s2], row[at.s3], row[at.s4], row[at.s5], row[at.s6], row[at.s7]);
+}
+
+// How steep the reference is at each of eight pixels, squared.
+float8 steepness(global const short* lum, int pitch, int x, int y, int cols, int rows) {
+    global const short* row = lum + y * pitch;
+    const float8 across = pixels_from(row, x + 1, cols) - pixels_from(row, x - 1, cols);
+    const float8 down =
+        pixels_from(lum + min(y + 1, rows - 1) * pitch, x, cols) - pixels_from(lum + max(y - 1, 0) * pitch, x, cols);
+    return across * across + down * down;
+}
+
+#define OWN_EDGE 0.01f // of its steepness: what an edge itself would lose by being merged
+
 // How much of the frame counts, 0 to 1024: all of it where the difference is noise, nothing where it is far more. The
 // steep curve keeps faint ghosts out without a loss where nothing moves.
-kernel void Knl_Box_7x7_step2(global const int* src, global const float* ref, int src_step, global short* pDst,
-                              int dst_step, int cols, int rows, global const float* trust, int ws, int hs, int stride,
-                              int first) {
+kernel void Knl_Box_7x7_step2(global const int* src, global const float* ref, global const short* lum, int src_step,
+                              global short* pDst, int dst_step, int cols, int rows, global const float* trust, int ws,
+                              int hs, int stride, int first) {
     const int x = get_global_id(0) * 8;
     const int y = get_global_id(1);
     if (x >= cols || y >= rows) return;
     const float8 noise = vload8(0, ref + y * src_step + x);
-    const float8 excess = window_mean(src, src_step, x, y, rows) / (2.5f * noise); // 1: counts half
+    const float8 found = window_mean(src, src_step, x, y, rows) + OWN_EDGE * steepness(lum, src_step, x, y, cols, rows);
+    const float8 excess = found / (2.5f * noise); // 1: counts half
     const float8 square = excess * excess;
     float4 left = 1024.0f, right = 1024.0f; // at most
     if (ws > 0) {
