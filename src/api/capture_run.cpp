@@ -116,7 +116,9 @@ int CaptureSession::process(const ProcessRequest& request) {
         InputList& capture;
         bool used;
     } const used_up{capture_, hard_copy_};
-    return run(request);
+    const int result = run(request);
+    return_free_memory(); // a context may wait for hours for its next capture
+    return result;
 }
 
 int CaptureSession::run(const ProcessRequest& request) {

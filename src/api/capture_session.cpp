@@ -6,8 +6,6 @@
 #include <new>
 #include <utility>
 
-#include <malloc.h>
-
 #include "api/frame_record.h"
 #include "api/input_check.h"
 #include "api/plane_copy.h"
@@ -17,15 +15,6 @@
 namespace nyxe {
 
 namespace {
-
-// Heaps keep large blocks that were freed, and a camera has other uses for them.
-void return_free_memory() {
-#if defined(M_PURGE)
-    mallopt(M_PURGE, 0);
-#else
-    malloc_trim(0);
-#endif
-}
 
 bool copy_samples(InputFrame& frame) {
     frame.copy = RpcBuffer(tight_bytes(frame.image));

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include "ostrel/ostrel.h"
@@ -45,5 +46,14 @@ private:
     std::int64_t bytes_ = 0;
     void* manager_ = nullptr;
 };
+
+// Heaps keep large blocks that were freed, and a camera has other uses for them.
+inline void return_free_memory() {
+#if defined(M_PURGE)
+    mallopt(M_PURGE, 0);
+#else
+    malloc_trim(0);
+#endif
+}
 
 } // namespace nyxe

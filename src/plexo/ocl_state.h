@@ -1,4 +1,4 @@
-// The images of one merge in GPU memory. Most are kept from run to run while the frame size stays the same.
+// The images of one merge in GPU memory.
 #pragma once
 
 #include <array>

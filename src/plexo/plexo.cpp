@@ -159,6 +159,7 @@ int plexo_process(plexo_param* param) {
     state.param = tuning;
     state.param.demosaic = context->demosaicMode;
     const int result = run_on_gpu(state, *param);
+    state.release(); // hundreds of MiB, which are made anew in no time
     if (result != KEL_NYXE_OK) context->close();
     return result;
 }
