@@ -1,5 +1,8 @@
 #include "raw/thumbnail.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include <gtest/gtest.h>
 
 #include "base/bayer.h"
@@ -56,7 +59,7 @@ TEST(Thumbnail, GrayIsMadeOfTheGreens) {
         frame.step = 64;
         frame.depth = 10;
         frame.bayer = bayer;
-        frame.black_level[0] = 64;
+        std::fill(std::begin(frame.black_level), std::end(frame.black_level), 64);
         frame.ispGain = 1.6f; // rounds to 2
         cv::Mat gray;
         RAWImage_G_downsample(frame, gray);
