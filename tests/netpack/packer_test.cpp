@@ -27,6 +27,12 @@ TEST(Packer, RepeatsConstantsAlongEachOther) {
     EXPECT_EQ(model.run({0, 0, 0, 0, 0, 0}), (Numbers{11, 12, 13, 21, 22, 23}));
 }
 
+TEST(Packer, RepeatsAlongAnyAxis) {
+    Model model({1, 2, 1, 1, 2}, {2, 2, 1, 2, 2});
+    model.constant("shape", integers({2, 2, 1, 2, 2})).node("Expand", {"x", "shape"}, "y");
+    EXPECT_EQ(model.run({1, 2, 3, 4}), (Numbers{1, 2, 1, 2, 3, 4, 3, 4, 1, 2, 1, 2, 3, 4, 3, 4}));
+}
+
 TEST(Packer, TakesAValueTwice) {
     EXPECT_EQ(Model({2, 2}, {2, 2}).node("Mul", {"x", "x"}, "a").node("Add", {"a", "a"}, "y").run({1, 2, 3, 4}),
               (Numbers{2, 8, 18, 32}));

@@ -78,13 +78,27 @@ void transpose(Node& node) {
     node.give(layer.output());
 }
 
-// Expand and Tile: the output's shape says how often the input is repeated.
+Value tile(Node& node, Value value, const Shape& shape) {
+    Layer layer = node.layer(Op::Tile, {value});
+    std::copy_n(shape.begin(), 4, layer.parameters<KelN_TileLayer>().shape);
+    return layer.output();
+}
+
+// Expand and Tile: the output's shape says how often the input is repeated. A layer does it for four axes, others come
+// one by one.
 void repeat(Node& node) {
-    const TensorForm out = form_of(node.output_dims());
-    if (out.layout != kPlanar) node.refuse("it has five dimensions");
-    Layer layer = node.layer(Op::Tile, {node.input(0)});
-    std::copy_n(out.shape.begin(), 4, layer.parameters<KelN_TileLayer>().shape);
-    node.give(layer.output());
+    const Dims& out = node.output_dims();
+    if (out.size() < 5) return node.give(tile(node, node.input(0), form_of(out).shape));
+    Dims dims = node.dims(0);
+    dims.insert(dims.begin(), out.size() - dims.size(), 1);
+    Value value = node.input(0);
+    for (std::size_t axis = 0; axis < dims.size(); ++axis) {
+        if (dims[axis] == out[axis]) continue;
+        value = node.as(value, AxisView(dims, axis, axis + 1).on_channels());
+        dims[axis] = out[axis];
+        value = tile(node, value, AxisView(dims, axis, axis + 1).on_channels());
+    }
+    node.give(value);
 }
 
 void depth_to_space(Node& node) {
