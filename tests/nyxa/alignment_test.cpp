@@ -99,6 +99,26 @@ TEST(Alignment, ShakenExposuresRegisterOrAreGivenUp) {
     EXPECT_GE(good, all * 95 / 100) << "of " << all;
 }
 
+// An even sky over an even field: nothing tells how far the camera has turned along the horizon.
+TEST(Alignment, NoExposureJumpsAlongAPlainHorizon) {
+    sim::Scene scene;
+    scene.width = kWidth;
+    scene.height = kHeight;
+    const cv::Size size(kWidth + 2 * sim::Scene::kMargin, kHeight + 2 * sim::Scene::kMargin);
+    const double sky[] = {0.0625, 0.075, 0.1}, field[] = {0.0075, 0.00875, 0.005};
+    for (std::size_t i = 0; i < 3; ++i) {
+        scene.light[i] = cv::Mat(size, CV_32FC1, sky[i]);
+        scene.light[i].rowRange(size.height * 3 / 5, size.height) = field[i];
+        cv::GaussianBlur(scene.light[i], scene.light[i], {}, 2);
+    }
+    for (const std::uint32_t seed : {4u, 6u}) {
+        sim::CaptureSettings settings;
+        settings.seed = seed;
+        const Bracket bracket(scene, settings);
+        EXPECT_GT(bracket.valid.right - bracket.valid.left, 0.9 * kWidth) << "seed " << seed;
+    }
+}
+
 TEST(Alignment, GhostMaskCoversWhatMovesAndNothingElse) {
     for (const sim::Scene& still : scenes()) {
         const Bracket steady(still, {});

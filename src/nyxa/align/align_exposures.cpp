@@ -46,12 +46,53 @@ std::vector<AlignedExposure> make_thumbnails(const std::vector<_tag_RAWImage>& f
     return exposures;
 }
 
-void find_motion(const Registration& reference, AlignedExposure& exposure) {
-    exposure.homography = reference.find(exposure.matched);
+void place(AlignedExposure& exposure, const std::optional<Homography>& motion) {
+    exposure.homography = motion;
     exposure.offset_x = cv::Mat::zeros(exposure.matched.size(), CV_32FC1);
     exposure.offset_y = cv::Mat::zeros(exposure.matched.size(), CV_32FC1);
     exposure.covered = get_warp_croprect(exposure.homography.value_or(kIdentity), exposure.matched.size());
     if (exposure.homography) get_homo_offset(*exposure.homography, exposure.offset_x, exposure.offset_y);
+}
+
+// How far a map moves the corner of the picture that it moves furthest, beside another map.
+double distance(const Homography& a, const Homography& b, cv::Size size) {
+    double furthest = 0;
+    for (const cv::Point2d corner : {cv::Point2d(0, 0), cv::Point2d(size.width, 0), cv::Point2d(0, size.height),
+                                     cv::Point2d(size.width, size.height)})
+        furthest = std::max(furthest, cv::norm(map_point(a, corner) - map_point(b, corner)));
+    return furthest;
+}
+
+// How much the exposure differs from the reference when it is moved like this, in gray levels.
+double difference(const cv::Mat& reference, const AlignedExposure& exposure, const Homography& motion) {
+    cv::Mat offset_x(reference.size(), CV_32FC1), offset_y(reference.size(), CV_32FC1), map_x, map_y, moved;
+    get_homo_offset(motion, offset_x, offset_y);
+    convert2Maps(offset_x, offset_y, map_x, map_y);
+    moved.create(reference.size(), CV_8UC1);
+    warpBilinear(exposure.matched, moved, map_x, map_y);
+    return cv::norm(reference, moved, cv::NORM_L1) / static_cast<double>(reference.total());
+}
+
+// Along a plain horizon any shift looks right, and the one that is found may lie far off. When two exposures lie far
+// apart, the one that seems to have gone further must look clearly better there than where the other lies. Else it
+// stays where it is.
+void drop_jumps(std::vector<AlignedExposure>& exposures) {
+    constexpr double kJump = 0.05; // of the picture's longer side
+    constexpr double kClearly = 0.8;
+    const cv::Mat& reference = exposures.back().matched;
+    const cv::Size size = reference.size();
+    for (std::size_t i = 1; i + 1 < exposures.size(); ++i) {
+        AlignedExposure* further = &exposures[i - 1];
+        AlignedExposure* nearer = &exposures[i];
+        if (!further->homography || !nearer->homography ||
+            distance(*further->homography, *nearer->homography, size) <= kJump * std::max(size.width, size.height))
+            continue;
+        if (distance(*further->homography, kIdentity, size) < distance(*nearer->homography, kIdentity, size))
+            std::swap(further, nearer);
+        if (difference(reference, *further, *further->homography) >
+            kClearly * difference(reference, *further, *nearer->homography))
+            place(*further, std::nullopt);
+    }
 }
 
 void move_thumbnails(AlignedExposure& exposure) {
@@ -92,8 +133,9 @@ std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_t
     parallel_each(static_cast<int>(exposures.size()) - 1, [&](int i) {
         AlignedExposure& exposure = exposures[static_cast<std::size_t>(i)];
         calcHistMatchLut(exposure.matched, matched);
-        find_motion(reference, exposure);
+        place(exposure, reference.find(exposure.matched));
     });
+    drop_jumps(exposures);
     for (AlignedExposure& exposure : exposures) {
         exposure.avg_lum = calcImg_Lum(exposure.matched);
         if (&exposure != &exposures.back()) move_thumbnails(exposure);
