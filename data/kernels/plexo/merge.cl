@@ -106,7 +106,7 @@ kernel void Knl_warp_diff_colour(global const short* restrict yuv, global const 
     const int further = 2 * step * yuv_pitch;
     const int2 found_middle = convert_int2(vload2(0, found)), own_middle = convert_int2(vload2(0, own));
     int2 apart = found_middle - own_middle;
-    float found_edge = 0.0f, own_edge = 0.0f;
+    int2 found_least = found_middle, found_most = found_middle, own_least = own_middle, own_most = own_middle;
 #pragma unroll
     for (int corner = 0; corner < 4; ++corner) {
         const int right = (corner & 1) * 2 - 1, down = (corner & 2) - 1;
@@ -114,15 +114,14 @@ kernel void Knl_warp_diff_colour(global const short* restrict yuv, global const 
         const int2 found_corner = convert_int2(vload2(0, found + from)),
                    own_corner = convert_int2(vload2(0, own + from));
         apart += found_corner - own_corner;
-        const float2 found_change = convert_float2(found_corner - found_middle);
-        const float2 own_change = convert_float2(own_corner - own_middle);
-        found_edge += dot(found_change, found_change);
-        own_edge += dot(own_change, own_change);
+        found_least = min(found_least, found_corner), found_most = max(found_most, found_corner);
+        own_least = min(own_least, own_corner), own_most = max(own_most, own_corner);
     }
+    const float2 edge = convert_float2(min(found_most - found_least, own_most - own_least));
     const float2 colour = convert_float2(apart);
     const float expected = noise[y * pitch + column];
-    const float squares = COLOUR_SHARE * dot(colour, colour) * expected /
-                          (expected + COLOUR_ASTRAY * COLOUR_SHARE * min(found_edge, own_edge));
+    const float squares =
+        COLOUR_SHARE * dot(colour, colour) * expected / (expected + COLOUR_ASTRAY * COLOUR_SHARE * dot(edge, edge));
     global int* above = difference + y * pitch + column;
     global int* below = y + 1 < rows ? above + pitch : above;
     const int upper0 = above[0], upper1 = above[1], lower0 = below[0], lower1 = below[1];
