@@ -46,7 +46,7 @@ TEST(Tuning, UnknownModesGetTheBase) {
     EXPECT_EQ(t.vanto_level, 5);
     EXPECT_EQ(t.sharpness, 0);
     EXPECT_FLOAT_EQ(t.lowlow_level, 100 / 15000.0f + 0.01f);
-    EXPECT_FLOAT_EQ(t.wavelet_threshold, 4.0f);
+    EXPECT_FLOAT_EQ(t.wavelet_threshold, 1.0f);
     EXPECT_EQ(t.demosaic_mode, 1);
 }
 

@@ -131,7 +131,7 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
 
     cv::Mat darkest = darker[0];
     scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits);
-    if (noisy) wavelet_denoise_by_noise(darkest, kNoiseDeviations, kPreFusedBits);
+    if (noisy) wavelet_denoise_by_noise(darkest, kNoiseDeviations * tuning.wavelet_threshold, kPreFusedBits);
     if (darker.size() == 1) return result;
     const cv::Mat windows = find_still_windows(bracket.exposures[0], bracket.exposures[1]);
     const float gain = to_15_bits * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);

@@ -68,8 +68,9 @@ struct effect_param {
     std::int32_t one_exposure = 0;  // 1: the merged reference alone is brightened
     float lowlow_limit = 0;
     float lowlow_limit2 = 0;
-    float wavelet_threshold = 0;
-    std::int32_t portrait_mode = 0;         // the exposure below the reference shows people better; bright ones keep their light
+    float wavelet_threshold = 1; // how much more than usual counts as noise in the darkest exposure
+    std::int32_t portrait_mode =
+        0; // the exposure below the reference shows people better; bright ones keep their light
     std::int32_t even_noisy_greens = 0;     // before the merged frame gets some of its noise back
     std::optional<nyxe::LumfaTuning> lumfa; // in place of what suits the light
     nyxe::PurpleAmounts purple;             // for the merged frame

@@ -30,7 +30,6 @@ tuning::Scene measure(const DSKMG_Param& param, const std::vector<_tag_RAWImage>
     scene[tuning::x] = last.sensorGain;
     scene[tuning::gain] = last.totalGain;
     scene[tuning::isp] = last.ispGain;
-    scene[tuning::first] = frames.front().totalGain;
     scene[tuning::A0] = std::min(2 * total + 40, 85.0);
     scene[tuning::s] = std::max((total - 64) / 100, 0.0);
     scene[tuning::faces] = param.faceInfo.face_cnt != 0;

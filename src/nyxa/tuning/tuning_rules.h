@@ -12,7 +12,7 @@
 
 namespace nyxe::tuning {
 
-// What rules can depend on. "Last" is the longest exposure, "first" the darkest.
+// What rules can depend on. "Last" is the longest exposure.
 enum class Quantity {
     kNothing,
     G,     // total gain of the last frame, whole
@@ -20,7 +20,6 @@ enum class Quantity {
     x,     // its sensor gain
     gain,  // its total gain
     isp,   // its digital gain
-    first, // total gain of the first frame
     A0,    // the share of the denoised frame that most modes start from
     s,     // how much the noise exceeds that of a gain of 64, in hundreds
     faces, // 1 when the scene has any

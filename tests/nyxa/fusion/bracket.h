@@ -33,7 +33,7 @@ struct Exposures {
 
 class Bracket {
 public:
-    Bracket(const sim::Scene& scene, const sim::CaptureSettings& settings)
+    Bracket(const sim::Scene& scene, const sim::CaptureSettings& settings, int camera_mode = 544)
         : capture_(scene, settings), frames_(capture_.records()) {
         cv::Mat gain_map(capture_.height, capture_.width, CV_16UC1);
         lsc_resize(capture_.lens_shading(), gain_map, capture_.bayer, frames_[0].awb_gain);
@@ -46,7 +46,7 @@ public:
         }
         DSKMG_Param param;
         param.camerastate = 3;
-        param.cameramode = 544;
+        param.cameramode = camera_mode;
         tuning_ = config_ny_param(param, frames_);
     }
 

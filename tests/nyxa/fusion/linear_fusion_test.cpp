@@ -56,6 +56,24 @@ cv::Mat tone_mapped(const cv::Mat& frame, const ToneSettings& settings) {
 
 } // namespace
 
+// Where it is so bright that the darkest exposure shows it, some camera modes take more of its grain for noise.
+TEST(LinearFusion, CameraModesSayHowSmoothTheDarkestExposureIs) {
+    const sim::Scene bright = sim::street_scene(640, 528).dimmed(32);
+    sim::CaptureSettings settings = steady_bracket();
+    settings.noise = 1;
+    settings.exposures = {{-4}, {-2}, {}};
+    const auto grain = [&](int camera_mode) {
+        Bracket bracket(bright, settings, camera_mode);
+        const cv::Mat samples = bracket.prepare(bracket.align()).samples;
+        double sum = 0;
+        for (int y = 200; y < 300; y += 2)
+            for (int x = 200; x < 400; x += 2)
+                sum += std::abs(samples.at<std::uint16_t>(y, x) - samples.at<std::uint16_t>(y, x + 2));
+        return sum;
+    };
+    EXPECT_LT(grain(2334), grain(544));
+}
+
 // Every area gets brighter with the scene, and none by more than a quarter of a stop for a tenth.
 TEST(LinearFusion, FollowsAScenesBrightnessWithoutAJump) {
     sim::Scene wall = empty_scene(512, 384);
