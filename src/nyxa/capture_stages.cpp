@@ -13,7 +13,6 @@
 #include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/noise_backfill.h"
 #include "nyxa/fusion/demosaiced_fusion.h"
-#include "raw/blue_highlights.h"
 #include "raw/lens_shading.h"
 #include "raw/raw_filters.h"
 #include "raw/raw_scale.h"
@@ -46,16 +45,6 @@ void report_reference(const Progress& progress, std::int32_t ref_idx) {
     if (place == nullptr) return;
     *place = ref_idx;
     logPrint(PRAX_qv::kInfo, "user_data->ref_idx=%d", ref_idx);
-}
-
-// Before the darker exposures are moved: their thumbnails show them as they are.
-void calm_blue_lights(const std::vector<_tag_RAWImage>& frames, const std::vector<AlignedExposure>& exposures,
-                      const effect_param& tuning) {
-    for (std::size_t i = 0; i + 1 < exposures.size(); ++i) {
-        cv::Mat samples = as_mat(frames[i]);
-        if (tuning.hl_blue_enable != 0) reduce_hl_blue(samples, exposures[i].colours, frames[i].bayer, frames[i].depth);
-        if (tuning.raw_blend != 0 && i == 0) warm_blue(samples, exposures[i].colours, frames[i].bayer, frames[i].depth);
-    }
 }
 
 } // namespace
@@ -141,7 +130,7 @@ int CaptureRun::merge() {
 void CaptureRun::align() {
     const bool alone = set_.tuning.one_exposure != 0;
     const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
-    std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames, set_.tuning);
+    std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames);
     set_.keep_reference_alone();
     if (!exposures || stopped()) return;
     GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
@@ -163,7 +152,6 @@ void CaptureRun::find_people_and_prepare() {
 void CaptureRun::prepare_fusion() {
     std::vector<cv::Mat> spares;
     for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
-    calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     std::vector<cv::Mat> darker = raw_warp(set_.frames, bracket_->exposures, spares);
     uncover_windows(darker, bracket_->exposures);
     mend_bright_ghosts(darker, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);

@@ -14,7 +14,6 @@ struct ThumbnailLook {
     float brightness = 1;          // of the scaled thumbnail
     std::uint32_t black = 0;
     int bits = 14; // of the samples
-    bool colour_matrix = false;
 };
 
 // Two BGR thumbnails, one pixel for 4 x 4 samples: `plain` as the frame is, `scaled` brightened. Both are CV_8UC3 of

@@ -8,7 +8,6 @@
 
 #include "base/homography.h"
 #include "base/records.h"
-#include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
 
@@ -34,8 +33,7 @@ struct AlignedExposure {
 
 // `frames` holds one frame of each exposure, from the darkest to the reference. Nothing when their pictures don't get
 // brighter in that order: they are no bracket, whatever the camera said.
-std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames,
-                                                            const effect_param& tuning);
+std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames);
 
 // The colours, moved onto the reference.
 cv::Mat move_colours(const AlignedExposure& exposure);

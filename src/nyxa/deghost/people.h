@@ -7,6 +7,7 @@
 
 #include "nyxa/align/align_exposures.h"
 #include "nyxa/deghost/face_light.h"
+#include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
 

@@ -41,8 +41,7 @@ std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_
 // Lamps would come out double if the darkest of three exposures, which no ghost search looks at, were not in place.
 bool use_darkest(const AlignedBracket& bracket, const effect_param& tuning) {
     if (bracket.exposures.size() < 3) return true;
-    const bool too_dark = tuning.lowlow_level > tuning.lowlow_limit || tuning.lowlow_level2 > tuning.lowlow_limit2;
-    return !too_dark && bracket.exposures[0].homography;
+    return tuning.lowlow_level <= tuning.lowlow_limit && bracket.exposures[0].homography;
 }
 
 // The share of the reference's clipped lights that a darker exposure contradicts, beside what has moved: it shows

@@ -100,15 +100,7 @@ ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
     choice.hdr_bit_offset = base_offset(scene, light) + kUsualOffset +
                             static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
     choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.dark_limits);
-    choice.face_gamma = tuning.face_gamma;
-    if (light.faces && tuning.demosaic_mode != 0) {
-        choice.face_gamma = lift_shaded_face(light, tuning);
-    } else if (light.faces && tuning.face_gamma_on != 0) {
-        const float lift =
-            std::clamp(95 / static_cast<float>(std::max(light.face_lum, 1)) + 2 * scene.over, 1.0f, 1.25f);
-        choice.face_gamma = std::pow(lift, tuning.face_gamma_exp);
-        PRAX_qv::logPrint(PRAX_qv::kDebug, "face_gamma=%f", choice.face_gamma);
-    }
+    choice.face_gamma = light.faces && tuning.demosaic_mode != 0 ? lift_shaded_face(light, tuning) : tuning.face_gamma;
     PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit_offset=%f,eparam.tone_length=%d", choice.hdr_bit_offset,
                       choice.tone_length);
     return choice;

@@ -34,8 +34,8 @@ struct DarkLimits {
 } // namespace nyxe
 
 struct effect_param {
-    std::int32_t bright_ness = 0; // hundredths; twice this is added to the exposure offset, in stops
-    std::int32_t curve_shadow = 0;
+    std::int32_t bright_ness = 0;  // hundredths; twice this is added to the exposure offset, in stops
+    std::int32_t curve_shadow = 0; // callers may set the curves, but only the log shows them
     std::int32_t curve_gamma = 0;
     std::int32_t curve_highlight = 0; // protection centre of the fusion's level compression
     std::int32_t curve_contrast = 0;
@@ -51,9 +51,6 @@ struct effect_param {
     std::int32_t down_scale = 0;     // reduction of the thumbnails that the ghost search works on
     std::int32_t ghost_base_thr = 0; // 12..25
     float lowlow_level = 0;
-    float lowlow_level2 = 0;
-    std::uint8_t raw_blend = 0;      // warms what is blue in the darkest exposure
-    std::int32_t hl_blue_enable = 0; // calms glaring blue lights
 
     float face_gamma = 0;
     float face_lum_ref = 0;
@@ -63,11 +60,9 @@ struct effect_param {
     float face_gamma_exp = 0;
     std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
     std::int32_t purple_reduce_low2 = 0; // for the one below that
-    std::int32_t face_gamma_on = 0;
-    std::int32_t demosaic_mode = 0; // 1: the exposures are fused after demosaicing, 0: as RAW
-    std::int32_t one_exposure = 0;  // 1: the merged reference alone is brightened
+    std::int32_t demosaic_mode = 0;      // 1: the exposures are fused after demosaicing, 0: as RAW
+    std::int32_t one_exposure = 0;       // 1: the merged reference alone is brightened
     float lowlow_limit = 0;
-    float lowlow_limit2 = 0;
     float wavelet_threshold = 1; // how much more than usual counts as noise in the darkest exposure
     std::int32_t portrait_mode =
         0; // the exposure below the reference shows people better; bright ones keep their light

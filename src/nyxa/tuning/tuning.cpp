@@ -5,7 +5,7 @@
 #include "base/convert.h"
 #include "base/log.h"
 #include "nyxa/tuning/mode_choices.h"
-#include "nyxa/tuning/tuning_rules.h"
+#include "nyxa/tuning/mode_table.h"
 
 namespace nyxe {
 
@@ -23,40 +23,33 @@ bool is_one_of(int value, std::initializer_list<int> list) {
 
 tuning::Scene measure(const DSKMG_Param& param, const std::vector<_tag_RAWImage>& frames) {
     const _tag_RAWImage& last = frames.back();
-    const double total = truncate<std::int32_t>(last.totalGain);
-    tuning::Scene scene;
-    scene[tuning::G] = total;
-    scene[tuning::L] = static_cast<std::int32_t>(last.luxIndex);
-    scene[tuning::x] = last.sensorGain;
-    scene[tuning::gain] = last.totalGain;
-    scene[tuning::isp] = last.ispGain;
-    scene[tuning::A0] = std::min(2 * total + 40, 85.0);
-    scene[tuning::s] = std::max((total - 64) / 100, 0.0);
-    scene[tuning::faces] = param.faceInfo.face_cnt != 0;
-    scene[tuning::plexo] = param.use_plexo != 0;
-    return scene;
+    return {.gain = truncate<std::int32_t>(last.totalGain),
+            .lux = static_cast<std::int32_t>(last.luxIndex),
+            .sensor_gain = last.sensorGain,
+            .total_gain = last.totalGain,
+            .digital_gain = last.ispGain,
+            .faces = param.faceInfo.face_cnt != 0,
+            .gpu = param.use_plexo != 0};
 }
 
 bool calm_shadows(const DSKMG_Param& param) { return param.scene_mode == kNightScene || param.camerastate == 1; }
 
 void apply_base(const DSKMG_Param& param, const tuning::Scene& scene, const std::vector<_tag_RAWImage>& frames,
                 CaptureTuning& tuning) {
-    for (const tuning::Rule& rule : tuning::base_rules()) rule.apply(scene, tuning);
-    const auto total = static_cast<float>(scene[tuning::G]);
+    tune_for_light(scene, tuning);
+    const auto total = static_cast<float>(scene.gain);
     if (total >= 65) {
         const float longer = frames.back().shutter / frames[1].shutter;
         tuning.lowlow_level = std::min(total / 15000.0f, 0.015f) * std::min(longer, 3.0f) + 0.01f;
     }
     if (calm_shadows(param)) {
-        const int lux = static_cast<int>(scene[tuning::L]);
-        tuning.ghost_base_thr = std::min(static_cast<int>(total) / 10 + lux / 100 + 12, 25);
+        tuning.ghost_base_thr = static_cast<int>(std::min<std::int64_t>(scene.gain / 10 + scene.lux / 100 + 12, 25));
     }
 }
 
 void apply_mode(int cameramode, const tuning::Scene& scene, CaptureTuning& tuning) {
     for (const tuning::ModeTuning& mode : tuning::mode_table())
-        if (std::find(mode.modes.begin(), mode.modes.end(), cameramode) != mode.modes.end())
-            for (const tuning::Rule& rule : mode.rules) rule.apply(scene, tuning);
+        if (std::find(mode.modes.begin(), mode.modes.end(), cameramode) != mode.modes.end()) mode.tune(scene, tuning);
 }
 
 // The cameras of these modes get darker the more gain they need, up to a point.
@@ -69,14 +62,14 @@ void apply_capture_state(int cameramode, const tuning::Scene& scene, CaptureTuni
     const int share = std::clamp(tuning.ai_intensity, -8, 92);
     tuning.ai_intensity = share + 8;
     tuning.ai_intensity_low = std::clamp(tuning.ai_intensity_low, -5, 95) + 5;
-    const double gain = scene[tuning::x];
+    const double gain = scene.sensor_gain;
     if (is_one_of(cameramode, {5400, 5404, 5410})) {
         tuning.bright_ness = brightness_by_gain(gain);
         tuning.ai_intensity = share - 2;
     }
     if (cameramode == 5400 && gain >= 48 && gain <= 128) tuning.ai_intensity = share - (gain <= 90 ? 12 : 7);
     if (is_one_of(cameramode, {5380, 5383, 5386})) tuning.bright_ness += 10;
-    if (cameramode == 2330) tuning.ai_intensity = static_cast<int>(std::min(2 * scene[tuning::G] + 40, 70.0));
+    if (cameramode == 2330) tuning.ai_intensity = static_cast<int>(std::min<std::int64_t>(2 * scene.gain + 40, 70));
 }
 
 void apply_state(const DSKMG_Param& param, const tuning::Scene& scene, CaptureTuning& tuning) {
@@ -86,7 +79,7 @@ void apply_state(const DSKMG_Param& param, const tuning::Scene& scene, CaptureTu
         tuning.bright_ness = -30;
     }
     if (calm_shadows(param)) {
-        tuning.bright_ness = static_cast<int>(std::clamp(490 - scene[tuning::L], -10.0, 0.0));
+        tuning.bright_ness = static_cast<int>(std::clamp<std::int64_t>(490 - scene.lux, -10, 0));
         tuning.tone_length = 8;
     }
 }
@@ -130,7 +123,7 @@ CaptureTuning config_ny_param(const DSKMG_Param& param, const std::vector<_tag_R
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     const tuning::Scene scene = measure(param, frames);
     const int mode = param.cameramode;
-    const int lux = static_cast<int>(scene[tuning::L]);
+    const int lux = static_cast<int>(scene.lux);
     CaptureTuning tuning;
     tuning.demosaic_mode = param.camerastate != 3 && param.camerastate != 6;
     tuning.one_exposure = tuning.demosaic_mode != 0 && param.scene_mode == kOneExposure;
