@@ -81,9 +81,9 @@ int CaptureRun::run_stages() {
 
     const std::size_t darker = set_.hdr_frames.size() - 2; // the exposure next to the reference
     copy_plane(set_.hdr_frames[darker].view(), set_.frames[darker].view());
-    const cv::Mat highlights = set_.tuning.one_exposure == 0 ? find_highlights(reference()) : cv::Mat();
-    const bool needs_darker = !highlights.empty();
-    if (needs_darker) lend(set_.frames[darker], view_of<const std::uint8_t>(highlights));
+    if (set_.tuning.one_exposure == 0) highlights_ = find_highlights(reference());
+    const bool needs_darker = !highlights_.empty();
+    if (needs_darker) lend(set_.frames[darker], view_of<const std::uint8_t>(highlights_));
     if (stopped()) return KEL_NYXE_ERR_CANCELLED;
     if (const int result = timed("merge", [&] { return merge(); })) return result;
     if (ask_caller(7)) return KEL_NYXE_ERR_CANCELLED;

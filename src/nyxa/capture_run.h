@@ -94,6 +94,7 @@ private:
     std::vector<const std::uint16_t*> capture_order_; // the frames' samples
     FrameSet set_;
     cv::Mat gain_map_;
+    cv::Mat highlights_; // the denoiser may still look at them when a stage has failed
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
     DarkerExposures darker_;
     float ex_dgain_ = 1;     // what the merged frame was divided by for the denoiser
