@@ -33,11 +33,6 @@ void LoopThreads::stop() noexcept {
     stopping_ = false;
 }
 
-int LoopThreads::most_at_work() {
-    const std::lock_guard guard(lock_);
-    return 1 + ready_;
-}
-
 void LoopThreads::run(int count, int grain, Body body, void* context) {
     if (count <= 0) return;
     Loop loop = {body, context, count, std::max(grain, 1), t_loop};

@@ -29,9 +29,6 @@ public:
     // Returns when all are done; an exception from the body reaches the caller.
     void run(int count, int grain, Body body, void* context);
 
-    // How many threads may be in one loop, the caller's among them.
-    int most_at_work();
-
 private:
     struct Loop {
         Body body;

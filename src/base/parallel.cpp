@@ -1,6 +1,11 @@
 #include "base/parallel.h"
 
+#include <algorithm>
+#include <atomic>
 #include <memory>
+#include <new>
+
+#include <pthread.h>
 
 #include <opencv2/core/parallel/parallel_backend.hpp>
 
@@ -11,60 +16,57 @@ namespace nyxe {
 namespace {
 
 // Has OpenCV's own loops run on the same threads: its usual ones end the process when the system refuses a thread.
+// Whoever else uses OpenCV gets what it promises: no more threads than were set, each with a number of its own.
 class OpenCvLoops final : public cv::parallel::ParallelForAPI {
 public:
-    explicit OpenCvLoops(LoopThreads& threads) : threads_(threads) {}
-
     void parallel_for(int tasks, FN_parallel_for_body_cb_t body, void* data) override {
-        struct Call {
-            FN_parallel_for_body_cb_t body;
-            void* data;
-        } call{body, data};
-        threads_.run(
-            tasks, 1,
-            [](void* context, int begin, int end) {
-                const Call& wanted = *static_cast<Call*>(context);
-                wanted.body(begin, end, wanted.data);
-            },
-            &call);
+        const int threads = std::min(tasks, getNumThreads());
+        std::atomic<int> next = 0;
+        parallel_each(threads, [&](int thread) {
+            const int outside = std::exchange(t_thread, thread);
+            for (int begin = next; begin < tasks;) {
+                const int end = begin + std::max((tasks - begin) / (2 * threads), 1);
+                if (!next.compare_exchange_weak(begin, end)) continue;
+                body(begin, end, data); // keeps its exceptions to itself
+                begin = next;
+            }
+            t_thread = outside;
+        });
     }
-    int getThreadNum() const override { return 0; }
-    int getNumThreads() const override { return threads_.most_at_work(); }
-    int setNumThreads(int) override { return getNumThreads(); }
+    int getThreadNum() const override { return t_thread; }
+    int getNumThreads() const override { return threads_; }
+    int setNumThreads(int threads) override { return threads_.exchange(threads > 0 ? threads : all_cores()); }
     const char* getName() const override { return "nyxe"; }
 
 private:
-    LoopThreads& threads_;
+    static int all_cores() { return static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u)); }
+
+    static thread_local int t_thread; // its number in the loop
+    std::atomic<int> threads_ = all_cores();
 };
 
-// The process keeps its threads, for the next capture and for whoever else uses OpenCV.
-class ProcessThreads {
-public:
-    static LoopThreads& instance() {
-        static ProcessThreads process;
-        return process.threads_;
-    }
+thread_local int OpenCvLoops::t_thread = 0;
 
-private:
-    ProcessThreads() {
-        threads_.start();
-        cv::parallel::setParallelForBackend(std::make_shared<OpenCvLoops>(threads_), false);
-    }
-    // The library is unloaded, or the process ends, maybe in the middle of a capture: its loops can do without threads.
-    ~ProcessThreads() {
-        cv::parallel::setParallelForBackend(std::shared_ptr<OpenCvLoops>(), false);
-        threads_.stop();
-    }
-
-    LoopThreads& threads_ = *new LoopThreads;
-};
+// The process keeps its threads to the end, for the next capture and for whoever else uses OpenCV. They may be in the
+// middle of a loop when it ends, so nobody destroys them.
+LoopThreads& process_threads() {
+    static LoopThreads& threads = [&]() -> LoopThreads& {
+        static LoopThreads& created = *new LoopThreads;
+        created.start();
+        // A forked process has none of the threads, and locks that nobody opens.
+        pthread_atfork(nullptr, nullptr, [] { new (&created) LoopThreads; });
+        cv::parallel::setParallelForBackend(std::make_shared<OpenCvLoops>());
+        return created;
+    }();
+    return threads;
+}
 
 } // namespace
 
 void detail::run_ranges(int count, int grain, RangeBody body, void* context) {
-    ProcessThreads::instance().run(count, grain, body, context);
+    process_threads().run(count, grain, body, context);
 }
 
-void prepare_threads() { ProcessThreads::instance().start(); }
+void prepare_threads() { process_threads().start(); }
 
 } // namespace nyxe

@@ -1,11 +1,13 @@
 #include "base/parallel.h"
 
 #include <atomic>
+#include <chrono>
 #include <stdexcept>
 #include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
+#include <opencv2/core.hpp>
 
 #include "base/loop_threads.h"
 
@@ -38,6 +40,29 @@ TEST(Parallel, LoopsWithinLoopsAndBesideThemAreWhole) {
     add_up();
     other.join();
     EXPECT_EQ(sum, 2 * 50 * 1000 * (0 + 1 + 2 + 3 + 4));
+}
+
+// Others size their arrays by the number of threads and choose an element by the thread's own.
+TEST(Parallel, OpenCvsLoopsKeepToTheThreadsThatWereSet) {
+    prepare_threads();
+    const int all = cv::getNumThreads();
+    constexpr int kThreads = 3;
+    cv::setNumThreads(kThreads);
+    EXPECT_EQ(cv::getNumThreads(), kThreads);
+    std::atomic<int> at_work[kThreads] = {};
+    std::atomic<int> visits = 0;
+    for (int round = 0; round < 20; ++round)
+        cv::parallel_for_({0, 100}, [&](const cv::Range& range) {
+            ASSERT_LT(cv::getThreadNum(), kThreads);
+            std::atomic<int>& mine = at_work[cv::getThreadNum()];
+            EXPECT_EQ(++mine, 1);
+            std::this_thread::sleep_for(std::chrono::microseconds(20));
+            --mine;
+            visits += range.size();
+        });
+    EXPECT_EQ(visits, 20 * 100);
+    cv::setNumThreads(-1);
+    EXPECT_EQ(cv::getNumThreads(), all);
 }
 
 TEST(Parallel, ThreadsCanEndAndStartBesideLoops) {
