@@ -61,7 +61,6 @@ int CaptureSession::init() {
 int CaptureSession::pre_process() {
     if (!memory_.mapped()) return KEL_NYXE_ERR_NOT_READY;
     post_process();
-    capture_done_ = true; // one that was given up halfway must not leave frames to the next
     prepare_threads();
     if (!memory_.open_manager()) return KEL_NYXE_ERR_NO_MEMORY;
     const int result = Duskmerge_Init(memory_.manager(), engine_, param_);
@@ -74,6 +73,7 @@ int CaptureSession::post_process() {
     const int result = engine_ != nullptr ? Duskmerge_Uninit(memory_.manager(), engine_) : kNotStarted;
     const bool had_engine = std::exchange(engine_, nullptr) != nullptr;
     memory_.close_manager();
+    capture_.clear(); // of one that was given up halfway
     if (had_engine) return_free_memory();
     return result;
 }

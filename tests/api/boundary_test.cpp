@@ -374,3 +374,28 @@ TEST(Boundary, CorrectImageEvensOutTheLens) {
     calls.output.frames[0].pixelFormat = 0x701;
     EXPECT_EQ(KEL_NYXE_CorrectImage(calls.handle, &calls.info, &calls.output), KEL_NYXE_ERR_INVALID_PARAM);
 }
+
+TEST(Boundary, CorrectImageFindsTheColoursOfEveryBayerOrder) {
+    constexpr float kGains[] = {1, 1.25f, 1.5f, 2}; // R, Gr, Gb, B
+    constexpr struct {
+        _tag_KEL_BAYER_ORDER order;
+        float gains[4]; // of the first cell, in raster order
+    } kCases[] = {{ZBP_RGGB, {1, 1.25f, 1.5f, 2}},
+                  {ZBP_GRBG, {1.25f, 1, 2, 1.5f}},
+                  {ZBP_GBRG, {1.5f, 2, 1, 1.25f}},
+                  {ZBP_BGGR, {2, 1.5f, 1.25f, 1}}};
+    Calls calls;
+    calls.info.ispGain = 1;
+    calls.info.bEnableLSC = 1;
+    for (int channel = 0; channel < 4; ++channel) std::ranges::fill(calls.info.lscTable[channel], kGains[channel]);
+    for (const auto& [order, gains] : kCases) {
+        const int black = static_cast<int>(calls.info.blackLevel[0]);
+        std::ranges::fill(calls.output_samples, static_cast<std::uint16_t>(black + 100));
+        calls.output.frames[0].pixelFormat = std::uint32_t{KEL_NYXE_RAW10} + order;
+        ASSERT_EQ(KEL_NYXE_CorrectImage(calls.handle, &calls.info, &calls.output), KEL_NYXE_OK);
+        for (int position = 0; position < 4; ++position)
+            EXPECT_NEAR(calls.output_samples[static_cast<std::size_t>(position / 2 * kSmall + position % 2)],
+                        gains[position] * 100 * 1023 / static_cast<float>(1023 - black), 2)
+                << "order " << order << ", position " << position;
+    }
+}

@@ -11,7 +11,7 @@ static OvlxImage describe(const ClientCapture* capture, void* samples) {
     return image;
 }
 
-static int32_t run_with(void* handle, ClientCapture* capture) {
+int32_t client_run_in(void* handle, ClientCapture* capture) {
     _tag_RAWInputList list = {.camera_state = 3, .count = (uint32_t)capture->count};
     int32_t result = KEL_NYXE_PreProcess(handle);
     for (int32_t i = 0; i < capture->count && result == KEL_NYXE_OK; ++i) {
@@ -30,7 +30,7 @@ static int32_t run_with(void* handle, ClientCapture* capture) {
 int32_t client_run(ClientCapture* capture) {
     void* handle = NULL;
     int32_t result = KEL_NYXE_Init(&handle, capture->camera_mode, 3, capture->width, capture->height);
-    if (result == KEL_NYXE_OK) result = run_with(handle, capture);
+    if (result == KEL_NYXE_OK) result = client_run_in(handle, capture);
     if (handle != NULL) {
         KEL_NYXE_PostProcess(handle);
         KEL_NYXE_Uninit(&handle);

@@ -28,7 +28,11 @@ typedef struct ClientCapture {
     __tag_rect rect; /* receives the valid part of the output */
 } ClientCapture;
 
-/* Returns the first result that is not 0. Whatever happens, nothing of the library is left behind. */
+/* In a context of the caller's, whose engine runs afterwards. Returns the first result that is not 0. */
+NYXE_API int32_t client_run_in(void* handle, ClientCapture* capture);
+
+/* In a context of its own. Returns the first result that is not 0. Whatever happens, nothing of the library is left
+ * behind. */
 NYXE_API int32_t client_run(ClientCapture* capture);
 
 /* Runs a small capture of smooth shades and noise that it makes itself. */

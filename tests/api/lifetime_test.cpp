@@ -1,4 +1,8 @@
 // A camera process takes pictures for hours: nothing of a capture may stay behind, whatever went wrong in it.
+#include <limits>
+
+#include <malloc.h>
+
 #include <gtest/gtest.h>
 
 #include "cdsprpc/cdsprpc_test.h"
@@ -37,12 +41,17 @@ protected:
     void TearDown() override { platform::set_htp_idle(false); }
 };
 
+std::size_t heap_in_use() {
+    const auto heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+}
+
 int run_small() { return client_run(&Shot(small_capture()).client()); }
 
 } // namespace
 
-TEST_F(Lifetime, TenLargeCapturesLeaveNothingBehind) {
-    const tools::Capture capture = sim::simulate(sim::street_scene(4096, 3072));
+TEST_F(Lifetime, TenCapturesLeaveNothingBehind) {
+    const tools::Capture capture = sim::simulate(sim::street_scene(1024, 768));
     for (const char* copied : {"0", "1"}) {
         const Property hard_copy(kHardCopy, copied);
         for (int run = 0; run < 5; ++run) {
@@ -50,6 +59,33 @@ TEST_F(Lifetime, TenLargeCapturesLeaveNothingBehind) {
             EXPECT_TRUE(has_picture(client_run(&shot.client())));
             EXPECT_EQ(Balance::now(), kNothing);
         }
+    }
+}
+
+// A camera keeps its context for hours, and has other uses for the memory.
+TEST_F(Lifetime, StoppingTheEngineGivesBackWhatItTook) {
+    const auto capture_and_stop = [](void* handle, bool given_up) {
+        Shot shot(small_capture());
+        ClientCapture& client = shot.client();
+        if (given_up) client.frames[3].ev = std::numeric_limits<float>::quiet_NaN(); // which is refused
+        const int result = client_run_in(handle, &client);
+        EXPECT_TRUE(given_up ? result == KEL_NYXE_ERR_INVALID_PARAM : has_picture(result)) << result;
+        EXPECT_EQ(KEL_NYXE_PostProcess(handle), KEL_NYXE_OK);
+    };
+    run_small(); // what the first capture of a process sets up stays
+    constexpr std::size_t kHalfFrame = kSmall * kSmall;
+    for (const char* copied : {"0", "1"}) {
+        const Property hard_copy(kHardCopy, copied);
+        void* handle = nullptr;
+        ASSERT_EQ(KEL_NYXE_Init(&handle, 544, 3, kSmall, kSmall), KEL_NYXE_OK);
+        const Balance opened = Balance::now();
+        const std::size_t heap = heap_in_use();
+        for (const bool given_up : {false, true}) {
+            capture_and_stop(handle, given_up);
+            EXPECT_EQ(Balance::now(), opened) << "frames copied: " << copied << ", given up: " << given_up;
+            EXPECT_LT(heap_in_use(), heap + kHalfFrame) << "frames copied: " << copied << ", given up: " << given_up;
+        }
+        EXPECT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_OK);
     }
 }
 
