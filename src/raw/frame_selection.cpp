@@ -26,11 +26,6 @@ cv::Rect between(int left, int top, int right, int bottom) {
     return {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
 }
 
-cv::Rect central_region(const cv::Mat& gray) {
-    const auto share = [](float part, int size) { return static_cast<int>(part * static_cast<float>(size)); };
-    return between(share(0.2f, gray.cols), share(0.2f, gray.rows), share(0.8f, gray.cols), share(0.8f, gray.rows));
-}
-
 // The first face on a half-size image.
 cv::Rect face_region(const cv::Mat& gray, const faceInfo& faces) {
     const __tag_rect& face = faces.rects[0];
@@ -38,10 +33,10 @@ cv::Rect face_region(const cv::Mat& gray, const faceInfo& faces) {
                    std::min(face.bottom / 2, gray.rows - 1));
 }
 
-// A small face says too little about sharpness.
+// The face, or the whole picture: a small face says too little about sharpness.
 cv::Rect region_to_judge(const cv::Mat& gray, const faceInfo& faces) {
     const cv::Rect face = faces.face_cnt > 0 ? face_region(gray, faces) : cv::Rect();
-    return std::min(face.width, face.height) > kSmallestFace ? face : central_region(gray);
+    return std::min(face.width, face.height) > kSmallestFace ? face : cv::Rect({}, gray.size());
 }
 
 std::vector<Sharpness> compare(const std::vector<_tag_RAWImage>& frames, std::size_t count, const cv::Rect& region) {
@@ -113,7 +108,9 @@ int keep_equally_bright(std::vector<_tag_RAWImage>& frames, std::vector<cv::Mat>
 struct Quality {
     Sharpness sharpness;
     float face_light = 0;
-    bool odd_face = false; // lit differently than the others
+    float face_departs = 0; // from the others' light, as a share of it
+
+    bool odd_face() const { return face_departs > kFaceLightShare; }
 };
 
 std::vector<Quality> measure(const std::vector<_tag_RAWImage>& frames, const faceInfo& faces) {
@@ -124,7 +121,8 @@ std::vector<Quality> measure(const std::vector<_tag_RAWImage>& frames, const fac
         qualities[i] = {all[i], faces.face_cnt > 0 ? mean_light(grays[i], face_region(grays[i], faces)) : 0.0f};
     float mean = 0;
     for (const Quality& quality : qualities) mean += quality.face_light / static_cast<float>(qualities.size());
-    for (Quality& quality : qualities) quality.odd_face = std::fabs(quality.face_light - mean) > kFaceLightShare * mean;
+    if (mean > 0)
+        for (Quality& quality : qualities) quality.face_departs = std::fabs(quality.face_light - mean) / mean;
     return qualities;
 }
 
@@ -132,29 +130,33 @@ std::vector<Quality> measure(const std::vector<_tag_RAWImage>& frames, const fac
 std::size_t sharpest(const std::vector<Quality>& qualities, std::size_t begin, std::size_t end, std::size_t fallback) {
     float best = 0;
     for (std::size_t i = begin; i < end; ++i) {
-        if (qualities[i].odd_face || qualities[i].sharpness.contrast <= best) continue;
+        if (qualities[i].odd_face() || qualities[i].sharpness.contrast <= best) continue;
         best = qualities[i].sharpness.contrast;
         fallback = i;
     }
     return fallback;
 }
 
-void replace_poor_frames(std::vector<_tag_RAWImage>& frames, std::vector<Quality>& qualities, int budget) {
+// Blurred frames are only reported. The merges know how to use them: a copy of another frame in their place would bring
+// its noise a second time. A face lit differently would spoil the merged one.
+void check_others(std::vector<_tag_RAWImage>& frames, const std::vector<Quality>& qualities, int budget) {
     const std::size_t source = sharpest(qualities, 1, frames.size(), 0);
     const Sharpness best = qualities[source].sharpness;
     const int count = static_cast<int>(frames.size());
-    for (std::size_t i = 1; i < frames.size() && budget > 0; ++i) {
-        const Sharpness& own = qualities[i].sharpness;
+    for (int i = 1; i < count; ++i) {
+        const Quality& quality = qualities[static_cast<std::size_t>(i)];
+        const Sharpness& own = quality.sharpness;
         const float lost = std::max(best.contrast - own.contrast - kCertain * std::hypot(best.error, own.error), 0.0f);
         const float blur = lost > 0 ? lost / best.contrast : 0.0f;
-        logPrint(PRAX_qv::kDebug, "input[%d/%d] blurvalue:%f", static_cast<int>(i), count, blur);
-        if (blur <= kBlurThreshold && !qualities[i].odd_face) continue;
-        logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked blurred,blurvalue:%f > blurthreshold:%f",
-                 static_cast<int>(i), count, blur, kBlurThreshold);
-        if (qualities[i].odd_face)
-            logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked facelumException", static_cast<int>(i),
-                     count);
-        copy_plane(frames[source].view(), frames[i].view());
+        logPrint(PRAX_qv::kDebug, "input[%d/%d] blurvalue:%f", i, count, blur);
+        logPrint(PRAX_qv::kDebug, "input[%d/%d] facelum:%f facelumException:%d", i, count, quality.face_departs,
+                 quality.odd_face());
+        if (blur <= kBlurThreshold && !quality.odd_face()) continue;
+        logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked blurred,blurvalue:%f > blurthreshold:%f", i,
+                 count, blur, kBlurThreshold);
+        if (!quality.odd_face() || budget <= 0) continue;
+        logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked facelumException", i, count);
+        copy_plane(frames[source].view(), frames[static_cast<std::size_t>(i)].view());
         --budget;
     }
 }
@@ -183,7 +185,7 @@ int select_frames_1(std::vector<_tag_RAWImage>& frames, int candidates, int keep
     const std::size_t reference = sharpest(qualities, 0, static_cast<std::size_t>(candidates), 0);
     std::swap(frames[0], frames[reference]);
     std::swap(qualities[0], qualities[reference]);
-    replace_poor_frames(frames, qualities, static_cast<int>(frames.size()) - keep);
+    check_others(frames, qualities, static_cast<int>(frames.size()) - keep);
     return static_cast<int>(reference);
 }
 

@@ -14,8 +14,8 @@ namespace nyxe {
 int select_frames_in(std::vector<_tag_RAWImage>& frames, int candidates, const DSKMG_Param& param);
 
 // For the frames of the brightest exposure. Moves the sharpest of the first `candidates` to the front and returns where
-// it was. Then up to size - `keep` frames that are blurred, or whose face is lit differently, get the samples of the
-// sharpest of the others: a blurred frame would add nothing to the merge.
+// it was. Then up to size - `keep` frames whose face is lit differently get the samples of the sharpest of the others.
+// Blurred frames are reported and stay as they are: the merges take from them what they still show.
 int select_frames_1(std::vector<_tag_RAWImage>& frames, int candidates, int keep, const faceInfo& faces);
 
 } // namespace nyxe

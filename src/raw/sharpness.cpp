@@ -1,11 +1,14 @@
-// The two greens of a Bayer cell see the same scene, each with noise of its own. So the product of their gradients is
-// on average that of the scene alone, however dark it is. Frames are compared where they show the same: what the hand
-// moves in at the border would matter more than a little blur.
+// The two greens of a Bayer cell see the same scene, each with noise of its own. So the product of their waves is on
+// average that of the scene alone, however dark it is. Blur of a few samples takes away only the finest waves, and only
+// those along its way: each band of waves tells as much as its noise allows, not as much as it is strong, and so does
+// each patch of the scene. Frames are compared where they show the same: what the hand moves in would matter more than
+// a little blur.
 #include "raw/sharpness.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numbers>
 
 #include <opencv2/imgproc.hpp>
 
@@ -16,26 +19,54 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kArea = 32;                         // cells across that share a brightness
-constexpr std::array<int, 3> kScales = {1, 2, 4}; // cells: the finest tells most, unless noise hides it
+constexpr int kPatch = 32; // cells across
+constexpr int kLengths = 4;
+constexpr int kDirections = 4;
+constexpr int kBands = kLengths * kDirections;
 
-// Both greens of the cells in the region, above black: CV_32FC2.
-cv::Mat cut(const GreenSamples& greens, const cv::Rect& region) {
-    cv::Mat cells(region.size(), CV_32FC2);
-    const auto black = static_cast<float>(greens.black);
-    for (int y = 0; y < cells.rows; ++y) {
-        const std::int16_t* upper = greens.frame.row(2 * (region.y + y)) + 2 * region.x + greens.first;
-        const std::int16_t* lower = greens.frame.row(2 * (region.y + y) + 1) + 2 * region.x + 1 - greens.first;
-        auto* out = cells.ptr<cv::Vec2f>(y);
-        for (int x = 0; x < cells.cols; ++x)
-            out[x] = {static_cast<float>(upper[2 * x]) - black, static_cast<float>(lower[2 * x]) - black};
+using Bands = std::array<double, kBands>;
+
+// The waves of a patch by length and direction. Of each pair that differs only in its sign there is one.
+struct WaveTable {
+    struct Wave {
+        int x, y, band;
+        float cosine, sine; // of the way between the two greens
+    };
+    std::vector<Wave> waves;
+    Bands counts{};
+    Bands fineness{}; // mean frequency, 1 for the finest wave along a row
+    std::array<float, kPatch> window;
+
+    WaveTable() {
+        constexpr double kPi = std::numbers::pi;
+        constexpr double kSlowest = 1.5, kFinest = kPatch / 2; // periods a patch; slower ones hardly suffer from blur
+        for (int y = 0; y < kPatch / 2; ++y)
+            for (int x = -kPatch / 2 + 1; x < kPatch / 2; ++x) {
+                const double periods = std::hypot(x, y);
+                if ((y == 0 && x < 0) || periods < kSlowest || periods >= kFinest) continue;
+                const int length = static_cast<int>((periods - kSlowest) / (kFinest - kSlowest) * kLengths);
+                const int direction = static_cast<int>(std::atan2(y, x) / kPi * kDirections + 0.5) % kDirections;
+                const int band = length * kDirections + direction;
+                const double way = kPi * (x + y) / kPatch; // half a cell to the right and down
+                waves.push_back({(x + kPatch) % kPatch, y, band, static_cast<float>(std::cos(way)),
+                                 static_cast<float>(std::sin(way))});
+                counts[static_cast<std::size_t>(band)] += 1;
+                fineness[static_cast<std::size_t>(band)] += periods / kFinest;
+            }
+        for (std::size_t band = 0; band < kBands; ++band) fineness[band] /= counts[band];
+        for (std::size_t i = 0; i < kPatch; ++i)
+            window[i] = static_cast<float>(std::pow(std::sin(kPi * (static_cast<double>(i) + 0.5) / kPatch), 2));
     }
-    return cells;
+};
+
+const WaveTable& table() {
+    static const WaveTable table;
+    return table;
 }
 
 // So small that little noise is left, and the same at every brightness.
 cv::Mat overview(const GreenSamples& greens) {
-    constexpr int kAcross = 96;
+    constexpr int kAcross = 192;
     const cv::Size cells(greens.frame.width() / 2, greens.frame.height() / 2);
     const int pixel = std::max(cells.width / kAcross, 1);
     cv::Mat small(cells.height / pixel, cells.width / pixel, CV_32FC1);
@@ -57,69 +88,139 @@ cv::Point shift_between(const cv::Mat& first, const cv::Mat& other, int cells_ac
     constexpr double kFarthest = 0.125; // of the width: more is a mistake
     cv::Mat window;
     cv::createHanningWindow(window, first.size(), CV_32F);
-    const cv::Point2d shift = cv::phaseCorrelate(first, other, window);
+    cv::Point2d shift = cv::phaseCorrelate(first, other, window);
+    // OpenCV is half a pixel off where it fills the picture up to an odd size.
+    shift -= cv::Point2d(cv::getOptimalDFTSize(first.cols) % 2, cv::getOptimalDFTSize(first.rows) % 2) / 2;
     if (!(std::hypot(shift.x, shift.y) < kFarthest * first.cols)) return {};
     const double pixel = std::max(cells_across / first.cols, 1);
     return {cvRound(shift.x * pixel), cvRound(shift.y * pixel)};
 }
 
-// What a frame shows in each area of the region, as CV_64FC1.
-struct Areas {
-    std::array<cv::Mat, kScales.size()> structure; // gradients of the scene, squared
-    std::array<cv::Mat, kScales.size()> noise;     // variance of a green's gradients, by what the two differ in
-    cv::Mat light;
-    cv::Mat clipped; // CV_8UC1
+// What a frame shows in a patch.
+struct Patch {
+    Bands structure{}; // strength of the scene's waves
+    Bands noise{};     // and of a green's noise
+    double light = 0;
+    bool clipped = false;
+};
 
-    Areas(const GreenSamples& greens, const cv::Rect& region) {
-        const cv::Size size(region.width / kArea, region.height / kArea);
-        const cv::Mat cells = cut(greens, region);
-        light = cv::Mat::zeros(size, CV_64FC1);
-        clipped = cv::Mat::zeros(size, CV_8UC1);
-        const float limit = 0.9f * static_cast<float>(greens.white - greens.black);
-        for (int y = 0; y < cells.rows; ++y)
-            for (int x = 0; x < cells.cols; ++x) {
-                const auto& cell = cells.at<cv::Vec2f>(y, x);
-                light.at<double>(y / kArea, x / kArea) += cell[0] + cell[1];
-                if (std::max(cell[0], cell[1]) > limit) clipped.at<std::uint8_t>(y / kArea, x / kArea) = 1;
-            }
-        for (std::size_t i = 0; i < kScales.size(); ++i) {
-            structure[i] = cv::Mat::zeros(size, CV_64FC1);
-            noise[i] = cv::Mat::zeros(size, CV_64FC1);
-            cv::Mat pixels;
-            cv::resize(cells, pixels, region.size() / kScales[i], 0, 0, cv::INTER_AREA);
-            add_gradients(pixels, kArea / kScales[i], structure[i], noise[i]);
+Patch look_at(const GreenSamples& greens, const cv::Point& at) {
+    const WaveTable& known = table();
+    const auto white = static_cast<int>(0.9 * (greens.white - greens.black)) + greens.black;
+    Patch patch;
+    cv::Mat_<cv::Vec2f> cells(kPatch, kPatch);
+    int brightest = 0;
+    cv::Vec2f sums;
+    for (int y = 0; y < kPatch; ++y) {
+        const std::int16_t* upper = greens.frame.row(2 * (at.y + y)) + 2 * at.x + greens.first;
+        const std::int16_t* lower = greens.frame.row(2 * (at.y + y) + 1) + 2 * at.x + greens.first + 1;
+        for (int x = 0; x < kPatch; ++x) {
+            brightest = std::max<int>({brightest, upper[2 * x], lower[2 * x]});
+            cells(y, x) = cv::Vec2f(upper[2 * x], lower[2 * x]);
+            sums += cells(y, x);
         }
+    }
+    patch.clipped = brightest > white;
+    const cv::Vec2f mean = sums / (kPatch * kPatch);
+    patch.light = (mean[0] + mean[1]) / 2 - static_cast<float>(greens.black);
+    for (int y = 0; y < kPatch; ++y)
+        for (int x = 0; x < kPatch; ++x)
+            cells(y, x) = (cells(y, x) - mean) *
+                          (known.window[static_cast<std::size_t>(y)] * known.window[static_cast<std::size_t>(x)]);
+
+    // Both greens at once, as the real and the imaginary part: a wave and its opposite tell them apart.
+    cv::dft(cells, cells);
+    for (const WaveTable::Wave& wave : known.waves) {
+        const cv::Vec2f& a = cells(wave.y, wave.x);
+        const cv::Vec2f& b = cells((kPatch - wave.y) % kPatch, (kPatch - wave.x) % kPatch);
+        const float all = a.dot(a), opposite = b.dot(b);
+        const float structure = wave.cosine * (a[1] * b[0] + a[0] * b[1]) / 2 - wave.sine * (all - opposite) / 4;
+        const auto band = static_cast<std::size_t>(wave.band);
+        patch.structure[band] += structure;
+        patch.noise[band] += (all + opposite) / 4 - structure;
+    }
+    return patch;
+}
+
+// Places spread over the region, as many as are worth their time.
+std::vector<cv::Point> places(const cv::Rect& region) {
+    constexpr double kMost = 500;
+    const int step = std::max(kPatch / 2, static_cast<int>(std::sqrt(region.area() / kMost)));
+    std::vector<cv::Point> result;
+    for (int y = region.y; y + kPatch <= region.br().y; y += step)
+        for (int x = region.x; x + kPatch <= region.br().x; x += step) result.emplace_back(x, y);
+    return result;
+}
+
+// What the frames show of one patch of the scene; empty when one of them does not show it.
+std::vector<Patch> look_at(const std::vector<GreenSamples>& frames, const std::vector<cv::Point>& shifts,
+                           const cv::Point& place) {
+    std::vector<Patch> patches;
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        const cv::Point at = place + shifts[i];
+        const cv::Size room(frames[i].frame.width() / 2 - kPatch - 1, frames[i].frame.height() / 2 - kPatch);
+        if (at.x < 0 || at.y < 0 || at.x > room.width || at.y > room.height) return {};
+        patches.push_back(look_at(frames[i], at));
+    }
+    return patches;
+}
+
+// Adds up what the patches show.
+class Comparison {
+public:
+    explicit Comparison(std::size_t frames) : structure_(frames), light_(frames) {}
+
+    void add(const std::vector<Patch>& patches) {
+        constexpr double kUnlike = 0.3; // share of the structure that differs because patches lie a little apart
+        const auto count = static_cast<double>(patches.size());
+        for (std::size_t i = 0; i < patches.size(); ++i) light_[i] += std::max(patches[i].light, 0.0);
+        for (std::size_t band = 0; band < kBands; ++band) {
+            double mean = 0, noise = 0;
+            for (const Patch& patch : patches) {
+                mean += patch.structure[band] / count;
+                noise += patch.noise[band] / count;
+            }
+            if (mean <= 0) continue;
+            const double variance = (2 * mean + noise) * noise / (2 * table().counts[band]);
+            const double weight = mean / (variance + kUnlike * kUnlike * mean * mean + 1e-9);
+            for (std::size_t i = 0; i < patches.size(); ++i) structure_[i][band] += weight * patches[i].structure[band];
+            variances_[band] += weight * weight * variance;
+        }
+    }
+
+    std::vector<Sharpness> result() const {
+        constexpr double kLeastError = 0.02; // scenes move and lights flicker
+        const auto count = static_cast<double>(structure_.size());
+        std::vector<double> squares(structure_.size()); // of the contrasts
+        double total = 0, variance = 0;
+        for (std::size_t band = 0; band < kBands; ++band) {
+            std::vector<double> strengths;
+            double mean = 0;
+            for (std::size_t i = 0; i < squares.size(); ++i) {
+                const double brightness = std::max(light_[i] * count / (cv::sum(light_)[0] + 1e-9), 0.01);
+                strengths.push_back(structure_[i][band] / (brightness * brightness));
+                mean += strengths.back() / count;
+            }
+            if (mean <= 0) continue;
+            const double error = variances_[band] / (mean * mean);
+            const double weight = table().fineness[band] / (error + kLeastError * kLeastError);
+            for (std::size_t i = 0; i < squares.size(); ++i) squares[i] += weight * strengths[i] / mean;
+            total += weight;
+            variance += weight * weight * error;
+        }
+        std::vector<Sharpness> all(squares.size());
+        if (total <= 0) return all;
+        const auto error = static_cast<float>(std::sqrt(variance) / total / 2);
+        for (std::size_t i = 0; i < all.size(); ++i)
+            all[i] = {static_cast<float>(std::sqrt(std::max(squares[i] / total, 0.0))), error};
+        return all;
     }
 
 private:
-    static void add_gradients(const cv::Mat& pixels, int area, cv::Mat& structure, cv::Mat& noise) {
-        for (int y = 0; y < pixels.rows - 1; ++y) {
-            const auto* row = pixels.ptr<cv::Vec2f>(y);
-            const auto* below = pixels.ptr<cv::Vec2f>(y + 1);
-            for (int x = 0; x < pixels.cols - 1; ++x) {
-                const cv::Vec2f across = row[x + 1] - row[x], down = below[x] - row[x];
-                const float apart = across[0] - across[1], apart_down = down[0] - down[1];
-                structure.at<double>(y / area, x / area) += across[0] * across[1] + down[0] * down[1];
-                noise.at<double>(y / area, x / area) += (apart * apart + apart_down * apart_down) / 2;
-            }
-        }
-    }
+    std::vector<Bands> structure_;
+    std::vector<double> light_;
+    Bands variances_{};
 };
-
-// How much each area counts. The brighter it is, the more noise it has, and the larger its gradients are.
-cv::Mat shares(const std::vector<Areas>& frames) {
-    cv::Mat light = cv::Mat::zeros(frames[0].light.size(), CV_64FC1);
-    cv::Mat clipped = cv::Mat::zeros(light.size(), CV_8UC1);
-    for (const Areas& frame : frames) {
-        light += cv::max(frame.light, 0.0) / static_cast<double>(frames.size());
-        clipped |= frame.clipped;
-    }
-    cv::Mat share = 1 / (light + cv::mean(light)[0] / 4 + 1e-9);
-    // A lamp that clips draws a trail with sharp edges when it is blurred.
-    cv::dilate(clipped, clipped, cv::Mat());
-    if (cv::countNonZero(clipped) < static_cast<int>(clipped.total())) share.setTo(0, clipped);
-    return share;
-}
 
 } // namespace
 
@@ -132,49 +233,34 @@ GreenSamples greens_of(const _tag_RAWImage& frame) {
 }
 
 std::vector<Sharpness> compare_sharpness(const std::vector<GreenSamples>& frames, const cv::Rect& region) {
-    std::vector<Sharpness> result(frames.size());
-    const cv::Size size = region.size() / kArea * kArea;
-    if (frames.empty() || size.empty()) return result;
-    const cv::Size cells(frames[0].frame.width() / 2, frames[0].frame.height() / 2);
-    const cv::Mat first = overview(frames[0]);
-    std::vector<Areas> areas(frames.size(), Areas(frames[0], {region.tl(), size}));
+    if (frames.empty()) return {};
+    const int cells_across = frames[0].frame.width() / 2;
+    std::vector<cv::Mat> overviews(frames.size());
+    parallel_each(static_cast<int>(frames.size()), [&](int i) {
+        overviews[static_cast<std::size_t>(i)] = overview(frames[static_cast<std::size_t>(i)]);
+    });
+    std::vector<cv::Point> shifts(frames.size());
     parallel_each(static_cast<int>(frames.size()) - 1, [&](int i) {
-        const GreenSamples& frame = frames[static_cast<std::size_t>(i) + 1];
-        const cv::Point at = region.tl() + shift_between(first, overview(frame), cells.width);
-        areas[static_cast<std::size_t>(i) + 1] = Areas(
-            frame,
-            {{std::clamp(at.x, 0, cells.width - size.width), std::clamp(at.y, 0, cells.height - size.height)}, size});
+        const std::size_t other = static_cast<std::size_t>(i) + 1;
+        shifts[other] = shift_between(overviews[0], overviews[other], cells_across);
     });
 
-    const cv::Mat share = shares(areas);
-    const auto count = static_cast<double>(frames.size());
-    std::vector<double> light, squares(frames.size()); // of the contrasts
-    for (const Areas& frame : areas) light.push_back(share.dot(frame.light));
-    double mean_light = 0;
-    for (const double l : light) mean_light += l / count;
-    double total = 0, variance = 0;
-    for (std::size_t scale = 0; scale < kScales.size(); ++scale) {
-        std::vector<double> structure;
-        double mean = 0, noise = 0;
-        for (std::size_t i = 0; i < areas.size(); ++i) {
-            const double brightness = std::max(light[i] / mean_light, 0.01);
-            structure.push_back(share.dot(areas[i].structure[scale]) / (brightness * brightness));
-            mean += structure.back() / count;
-            noise += cv::norm(share.mul(areas[i].noise[scale]), cv::NORM_L2SQR) / count;
-        }
-        if (mean <= 0) continue;
-        constexpr double kLeastError = 0.02; // scenes move and lights flicker
-        const double error = noise / std::pow(mean * kArea / kScales[scale], 2);
-        const double weight = 1 / (error + kLeastError * kLeastError);
-        for (std::size_t i = 0; i < areas.size(); ++i) squares[i] += weight * structure[i] / mean;
-        total += weight;
-        variance += weight * weight * error;
-    }
-    if (total <= 0) return result;
-    const auto error = static_cast<float>(std::sqrt(variance) / total / 2);
-    for (std::size_t i = 0; i < result.size(); ++i)
-        result[i] = {static_cast<float>(std::sqrt(std::max(squares[i] / total, 0.0))), error};
-    return result;
+    const std::vector<cv::Point> all = places(region);
+    std::vector<std::vector<Patch>> patches(all.size());
+    parallel_each(static_cast<int>(all.size()), [&](int i) {
+        patches[static_cast<std::size_t>(i)] = look_at(frames, shifts, all[static_cast<std::size_t>(i)]);
+    });
+    // A lamp that clips draws a trail with sharp edges when it is blurred.
+    const auto clipped = [](const std::vector<Patch>& shown) {
+        return std::any_of(shown.begin(), shown.end(), [](const Patch& patch) { return patch.clipped; });
+    };
+    const bool all_clipped = std::all_of(patches.begin(), patches.end(), [&](const std::vector<Patch>& shown) {
+        return shown.empty() || clipped(shown);
+    });
+    Comparison comparison(frames.size());
+    for (const std::vector<Patch>& shown : patches)
+        if (!shown.empty() && (all_clipped || !clipped(shown))) comparison.add(shown);
+    return comparison.result();
 }
 
 } // namespace nyxe

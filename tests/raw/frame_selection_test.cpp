@@ -38,9 +38,13 @@ public:
         for (const _tag_RAWImage& frame : frames) tags.push_back(frame.frame_tag);
         return tags;
     }
-    bool same_samples(int a, int b) const {
-        return cv::norm(samples_[static_cast<std::size_t>(a)], samples_[static_cast<std::size_t>(b)], cv::NORM_INF) ==
-               0;
+    std::vector<cv::Mat> samples() const {
+        std::vector<cv::Mat> copies;
+        for (const cv::Mat& frame : samples_) copies.push_back(frame.clone());
+        return copies;
+    }
+    bool shows(std::size_t i, const cv::Mat& samples) const {
+        return cv::norm(samples_[i], samples, cv::NORM_INF) == 0;
     }
 
     std::vector<_tag_RAWImage> frames;
@@ -61,25 +65,26 @@ const cv::Rect kFaceArea(40, 20, 240, 220);
 
 } // namespace
 
-TEST(SelectMergeFrames, TheSharpestLeadsAndBlurredOnesAreReplaced) {
+TEST(SelectMergeFrames, TheSharpestLeadsAndBlurredOnesStay) {
     Burst burst(5);
     burst.blur(0, 9);
     burst.blur(1, 3);
     burst.blur(3, 7);
     burst.blur(4, 3);
+    const std::vector<cv::Mat> before = burst.samples();
     EXPECT_EQ(select_frames_1(burst.frames, 3, 1, faceInfo()), 2);
     EXPECT_EQ(burst.order(), (std::vector<int>{2, 1, 0, 3, 4}));
-    EXPECT_TRUE(burst.same_samples(0, 1));
-    EXPECT_TRUE(burst.same_samples(3, 1));
-    EXPECT_FALSE(burst.same_samples(2, 1));
+    for (std::size_t i = 0; i < 5; ++i) EXPECT_TRUE(burst.shows(i, before[i])) << i;
 }
 
 TEST(SelectMergeFrames, ReplacesNoMoreThanAllowed) {
-    Burst burst(5);
-    for (std::size_t i : {1, 2, 3}) burst.blur(i, 9);
-    EXPECT_EQ(select_frames_1(burst.frames, 5, 3, faceInfo()), 0);
-    EXPECT_TRUE(burst.same_samples(1, 4) && burst.same_samples(2, 4));
-    EXPECT_FALSE(burst.same_samples(3, 4));
+    Burst burst(6);
+    for (std::size_t i : {1, 2, 3}) burst.brighten(i, kFaceArea, 1.5);
+    burst.blur(4, 3);
+    const std::vector<cv::Mat> before = burst.samples();
+    EXPECT_EQ(select_frames_1(burst.frames, 6, 4, with_face(kFace).faceInfo), 0);
+    EXPECT_TRUE(burst.shows(1, before[5]) && burst.shows(2, before[5]));
+    EXPECT_TRUE(burst.shows(3, before[3]));
 }
 
 TEST(SelectMergeFrames, AFaceLitDifferentlyIsNotMerged) {
@@ -87,7 +92,7 @@ TEST(SelectMergeFrames, AFaceLitDifferentlyIsNotMerged) {
     burst.brighten(0, kFaceArea, 1.5);
     EXPECT_EQ(select_frames_1(burst.frames, 5, 1, with_face(kFace).faceInfo), 1);
     EXPECT_EQ(burst.order(), (std::vector<int>{1, 0, 2, 3, 4}));
-    EXPECT_TRUE(burst.same_samples(0, 2));
+    EXPECT_TRUE(burst.shows(0, burst.samples()[2]));
 }
 
 TEST(SelectMiddleFrames, SharpestLeadsAndOddBrightnessIsDropped) {
