@@ -43,6 +43,18 @@ public:
         }
         return *this;
     }
+    // An attribute of the node before that is no whole number.
+    Model& real(const char* name, float value) {
+        onnx::GraphProto& graph = *proto_.mutable_graph();
+        onnx::AttributeProto& attribute = *graph.mutable_node(graph.node_size() - 1)->add_attribute();
+        attribute.set_name(name);
+        attribute.set_f(value);
+        return *this;
+    }
+    Model& opset(std::int64_t version) {
+        proto_.mutable_opset_import(0)->set_version(version);
+        return *this;
+    }
     Model& constant(const char* name, const Array& array) {
         constants_[name] = array;
         return *this;

@@ -66,6 +66,46 @@ TEST(Packer, ResizesToSingleRowsAndColumns) {
     EXPECT_EQ(run({1, 4}, "nearest", "half_pixel"), (Numbers{4, 5, 6, 7, 16, 17, 18, 19}));
 }
 
+// Files of older training tools cut places to the neighbour in front.
+TEST(Packer, ResizesAsOldFilesMeantIt) {
+    Model model({1, 1, 1, 3}, {1, 1, 2, 2});
+    model.opset(10).constant("scales", {{4}, 1, {1, 1, 2, 2 / 3.}}).node("Resize", {"x", "scales"}, "y");
+    EXPECT_EQ(model.run({1, 2, 3}), (Numbers{1, 2, 1, 2}));
+}
+
+// The convolution does itself what follows it.
+TEST(Packer, KeepsTheNumbersOfWhatFollowsAConvolution) {
+    Model base({1, 2, 1, 4}, {1, 2, 1, 4});
+    base.constant("weights", {{2, 2, 1, 1}, 1, {1, 0, 0, 1}}).node("Conv", {"x", "weights"}, "c");
+    for (const double number : {-1, 0, 4, 6}) base.constant(std::to_string(int(number)).c_str(), {{}, 1, {number}});
+    base.constant("factors", {{2}, 1, {2, 4}}).constant("addends", {{2}, 1, {1, 0}});
+    base.constant("means", {{2}, 1, {0, 1}}).constant("variances", {{2}, 1, {0.75, 3.75}});
+    const auto with = [&](const char* type, std::initializer_list<const char*> inputs, auto... real) {
+        Model model = base;
+        model.node(type, inputs, "y");
+        if constexpr (sizeof...(real) != 0) model.real(real...);
+        return model.run({-8, -1, 2, 9, -8, -1, 2, 9});
+    };
+    EXPECT_EQ(with("Clip", {"c", "0", "6"}), (Numbers{0, 0, 2, 6, 0, 0, 2, 6}));
+    EXPECT_EQ(with("Clip", {"c", "0", "4"}), (Numbers{0, 0, 2, 4, 0, 0, 2, 4}));
+    EXPECT_EQ(with("Clip", {"c", "-1", "6"}), (Numbers{-1, -1, 2, 6, -1, -1, 2, 6}));
+    EXPECT_EQ(with("Clip", {"c"}, "max", 4.0f), (Numbers{-8, -1, 2, 4, -8, -1, 2, 4})) << "as old files write it";
+    EXPECT_EQ(with("LeakyRelu", {"c"}, "alpha", 0.25f), (Numbers{-2, -0.25, 2, 9, -2, -0.25, 2, 9}));
+    EXPECT_EQ(with("BatchNormalization", {"c", "factors", "addends", "means", "variances"}, "epsilon", 0.25f),
+              (Numbers{-15, -1, 5, 19, -18, -4, 2, 16}));
+}
+
+TEST(Packer, PadsInFrontWhereFilesSaySo) {
+    for (const char* places : {"SAME_LOWER", "SAME_UPPER"}) {
+        Model model({1, 1, 2, 3}, {1, 1, 2, 3});
+        model.constant("weights", {{1, 1, 2, 2}, 1, {1, 0, 0, 10}});
+        model.node("Conv", {"x", "weights"}, "y", {}, {{"auto_pad", places}});
+        const bool in_front = std::string(places) == "SAME_LOWER";
+        EXPECT_EQ(model.run({1, 2, 3, 4, 5, 6}),
+                  in_front ? (Numbers{10, 20, 30, 40, 51, 62}) : (Numbers{51, 62, 3, 4, 5, 6}));
+    }
+}
+
 // Some nets compute the kernels of their own convolutions.
 TEST(Packer, ConvolvesWithWeightsThatTheNetComputes) {
     Model model({1, 4, 1, 2}, {1, 2, 1, 2});
