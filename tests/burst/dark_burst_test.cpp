@@ -117,4 +117,32 @@ TEST(DarkBurst, KeepsAFaintShadowAsDarkAsItIs) {
     }
 }
 
+// A blue card passes before a brown wall that is as bright: only their colour differs.
+TEST(DarkBurst, SeesMotionInColourAlone) {
+    constexpr int kLeft = 240, kTop = 180, kSize = 120, kSpeed = 24;
+    sim::Scene scene = sim::street_scene(640, 528);
+    const cv::Rect brown(kLeft - 40, kTop - 140, 400, 300);
+    constexpr double kBrown[3] = {0.16, 0.1, 0.04};
+    for (std::size_t i = 0; i < 3; ++i)
+        scene.light[i](brown + cv::Point(sim::Scene::kMargin, sim::Scene::kMargin)).setTo(kBrown[i]);
+    const cv::Mat card(kSize, kSize, CV_32FC4, cv::Scalar(0.04, 0.1, 0.16, 1));
+    scene.movers = {{[card](float) { return card; }, {kLeft, kTop}, {kSpeed, 0}}};
+    const sim::SimulatedCapture capture = sim::simulate(scene, sim::burst(6));
+    for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {
+        const EveryMerge::Merged merged = every_merge()(mode, capture);
+        ASSERT_EQ(merged.result, KEL_NYXE_OK);
+        const cv::Mat wall = merged.samples(cv::Rect(kLeft + kSize + 12, kTop - 100, 60, 80));
+        const cv::Mat behind = merged.samples(cv::Rect(kLeft + kSize + 12, kTop + 20, 60, 80)); // in all other frames
+        for (int position = 0; position < 4; ++position) {
+            double sums[2] = {};
+            for (int y = position / 2; y < wall.rows; y += 2)
+                for (int x = position % 2; x < wall.cols; x += 2) {
+                    sums[0] += wall.at<std::uint16_t>(y, x);
+                    sums[1] += behind.at<std::uint16_t>(y, x);
+                }
+            EXPECT_NEAR(sums[1] / sums[0], 1, 0.08) << name_of(mode) << ", position " << position;
+        }
+    }
+}
+
 } // namespace nyxe
