@@ -77,8 +77,8 @@ TEST(DenoisedPicture, SingleFramesGainWithTheirDetailKept) {
         int bayer;
         double gain, detail;
     };
-    constexpr Case kCases[] = {{16, ZBP_RGGB, 14, 0.65}, {16, ZBP_GRBG, 14, 0.65}, {16, ZBP_GBRG, 14, 0.65},
-                               {16, ZBP_BGGR, 14, 0.65}, {4, ZBP_RGGB, 9, 0.8},    {1, ZBP_RGGB, 5, 0.85}};
+    constexpr Case kCases[] = {{16, ZBP_RGGB, 16, 0.79}, {16, ZBP_GRBG, 16, 0.79}, {16, ZBP_GBRG, 16, 0.79},
+                               {16, ZBP_BGGR, 16, 0.79}, {4, ZBP_RGGB, 12, 0.86},  {1, ZBP_RGGB, 10.2, 0.87}};
     for (const Case& test : kCases) {
         SCOPED_TRACE(testing::Message() << "sensor gain " << test.sensor_gain << ", Bayer order " << test.bayer);
         sim::SimulatedCapture capture = simulate(dark_street(), settings(test.sensor_gain, 1, test.bayer));
@@ -102,8 +102,8 @@ TEST(DenoisedPicture, MergedFramesGainMore) {
     judge(frame, capture, capture.truth(0));
     denoise(frame, info.bayer);
     const sim::PictureScore score = judge(frame, capture, capture.truth(0));
-    EXPECT_GE(score.gain, 15);
-    EXPECT_GE(score.detail, 0.7);
+    EXPECT_GE(score.gain, 18);
+    EXPECT_GE(score.detail, 0.83);
 }
 
 // Two tiles each way: where they join, and where the frame ends, the picture is as near to the truth as beside it.
