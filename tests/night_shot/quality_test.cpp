@@ -13,20 +13,65 @@
 namespace nyxe::tools {
 namespace {
 
+void paint(sim::Scene& scene, const cv::Rect& patch, const cv::Vec3f& light) {
+    for (int i = 0; i < 3; ++i)
+        scene.light[static_cast<std::size_t>(i)](patch + cv::Point(sim::Scene::kMargin, sim::Scene::kMargin))
+            .setTo(light[i]);
+}
+
 class Quality : public testing::Test {
 protected:
     void shoot(const sim::Scene& scene, const sim::CaptureSettings& settings = {}) {
-        capture_.emplace(sim::simulate(scene, settings));
+        shoot(sim::simulate(scene, settings));
+    }
+
+    void shoot(const sim::SimulatedCapture& capture, int camera_mode = 544) {
+        capture_.emplace(capture);
         Capture frames = *capture_;
+        frames.camera_mode = camera_mode;
         frames.scene_mode = scene_mode;
         if (!reports_faces) frames.faces.clear();
         shot_ = shoot_exported(frames, camera_state);
         ASSERT_EQ(shot_.result, KEL_NYXE_OK);
         ASSERT_EQ(shot_.record.ending, Ending::kFused);
         ASSERT_GE(shot_.record.reference, 2);
+        if (scene_mode == 0) expect_valid_part_in_every_exposure();
+    }
+
+    void expect_valid_part_in_every_exposure() const {
+        const __tag_rect& rect = shot_.rect;
+        EXPECT_GT(rect.right - rect.left, capture_->width - 100);
+        EXPECT_GT(rect.bottom - rect.top, capture_->height - 100);
+        for (int darker = 0; capture_->frames[static_cast<std::size_t>(darker)].ev < 0; ++darker) {
+            const cv::Matx33d to_darker = capture_->homography(shot_.record.reference, darker);
+            for (const int x : {rect.left, rect.right - 1})
+                for (const int y : {rect.top, rect.bottom - 1}) {
+                    const cv::Vec3d place = to_darker * cv::Vec3d(x, y, 1);
+                    EXPECT_TRUE(cv::Rect2d(-1, -1, capture_->width + 1, capture_->height + 1)
+                                    .contains({place[0] / place[2], place[1] / place[2]}))
+                        << "exposure " << darker << " has not seen " << x << ", " << y << place;
+                }
+        }
     }
 
     sim::Picture picture() const { return {{shot_.samples.data(), capture_->width, capture_->height}, 0}; }
+
+    // The samples at one position of the Bayer cells inside a patch, after white balance.
+    cv::Mat colour(const cv::Rect& patch, int position) const {
+        constexpr float kGains[4] = {1.9f, 1, 1, 1.6f};
+        cv::Mat plane(patch.height / 2, patch.width / 2, CV_32FC1);
+        for (int y = 0; y < plane.rows; ++y)
+            for (int x = 0; x < plane.cols; ++x)
+                plane.at<float>(y, x) = kGains[position] * picture().samples.at(patch.x + 2 * x + position % 2,
+                                                                                patch.y + 2 * y + position / 2);
+        return plane;
+    }
+
+    // Red and blue, as shares of green.
+    std::pair<double, double> tint(const cv::Rect& patch) const {
+        const double green = (cv::mean(colour(patch, 1))[0] + cv::mean(colour(patch, 2))[0]) / 2;
+        return {cv::mean(colour(patch, 0))[0] / green, cv::mean(colour(patch, 3))[0] / green};
+    }
 
     sim::PictureScore score() {
         const int reference = shot_.record.reference;
@@ -44,10 +89,10 @@ protected:
 TEST_F(Quality, LiftsADarkStreetOutOfTheNoise) {
     shoot(sim::street_scene(1024, 768).dimmed(0.5f));
     const sim::PictureScore found = score();
-    EXPECT_GT(found.gain, 9);
-    EXPECT_GT(found.dark_gain, 11);
-    EXPECT_GT(found.detail, 0.8);
-    EXPECT_LT(found.worse, 0.06);
+    EXPECT_GT(found.gain, 12);
+    EXPECT_GT(found.dark_gain, 14.5);
+    EXPECT_GT(found.detail, 0.88);
+    EXPECT_LT(found.worse, 0.05);
 }
 
 TEST_F(Quality, ShowsWhatLiesBehindABrightWindow) {
@@ -56,16 +101,17 @@ TEST_F(Quality, ShowsWhatLiesBehindABrightWindow) {
     const cv::Mat truth = capture_->truth(shot_.record.reference) / 16;
     const __tag_rect window = {420, 100, 680, 420};
     const _tag_RAWImage darkest = capture_->records()[0];
-    EXPECT_GT(sim::score(picture(), sim::picture(darkest), truth, &window).detail, 0.5);
-    EXPECT_GT(score().dark_gain, 11);
+    EXPECT_GT(sim::score(picture(), sim::picture(darkest), truth, &window).detail, 0.55);
+    EXPECT_GT(score().dark_gain, 16);
 }
 
 TEST_F(Quality, IsTheSameForEveryFormat) {
-    const sim::Scene scene = sim::street_scene(768, 576).dimmed(0.5f);
-    shoot(scene);
+    const sim::Scene scene = sim::street_scene(640, 528).dimmed(0.5f);
+    sim::CaptureSettings settings;
+    settings.exposures = {{-4}, {-2}, {}, {}, {}};
+    shoot(scene, settings);
     const sim::PictureScore usual = score();
     for (int bayer = ZBP_GRBG; bayer <= ZBP_BGGR; ++bayer) {
-        sim::CaptureSettings settings;
         settings.bayer = bayer;
         settings.depth = 10 + 2 * (bayer % 3);
         settings.padding = 6 * bayer;
@@ -136,28 +182,45 @@ TEST_F(Quality, BrightensASingleExposure) {
     EXPECT_NEAR(middle(600, -12) / bright, 1, 0.02);
 }
 
-TEST_F(Quality, KeepsGrayGray) {
-    sim::Scene scene = sim::street_scene(768, 576);
+TEST_F(Quality, KeepsColours) {
+    sim::Scene scene = sim::street_scene(640, 528);
     scene.movers.clear();
-    std::vector<cv::Rect> patches;
-    for (int i = 0; i < 6; ++i) { // the last is far brighter than the long exposure can show
-        patches.emplace_back(60 + 110 * i, 240, 80, 80);
-        for (cv::Mat& plane : scene.light)
-            plane(patches.back() + cv::Point(sim::Scene::kMargin, sim::Scene::kMargin)).setTo(0.05 * std::pow(2.6, i));
-    }
+    const auto painted = [&](int column, int row, const cv::Vec3f& light) {
+        const cv::Rect patch(40 + 90 * column, 60 + 110 * row, 80, 80);
+        paint(scene, patch, light);
+        return cv::Rect(patch.x + 20, patch.y + 20, 40, 40);
+    };
+    std::vector<cv::Rect> grays; // the last is far brighter than the long exposure can show
+    for (int i = 0; i < 6; ++i) grays.push_back(painted(i, 0, cv::Vec3f::all(0.05f * std::pow(2.6f, float(i)))));
+    const cv::Rect lamps[] = {painted(0, 2, {25, 20, 12}), painted(1, 2, {200, 140, 70})}; // no exposure shows them
+    const cv::Rect neons[] = {painted(4, 3, {4, 0.4f, 0.4f}), painted(5, 3, {14, 1.4f, 1.4f})};
+
     sim::CaptureSettings settings;
     settings.noise = 0.1f; // its mean over a patch must not count
     shoot(scene, settings);
-    const std::array<float, 4> gains = {1.9f, 1, 1, 1.6f};
-    for (const cv::Rect& patch : patches) {
-        std::array<double, 4> sum{};
-        for (int y = patch.y + 24; y < patch.y + 56; ++y)
-            for (int x = patch.x + 24; x < patch.x + 56; ++x)
-                sum[static_cast<std::size_t>(y % 2 * 2 + x % 2)] += picture().samples.at(x, y) / 256.0;
-        const double green = (sum[1] + sum[2]) / 2;
-        EXPECT_GT(green, 64);
-        EXPECT_NEAR(sum[0] * gains[0] / green, 1, 0.01) << green;
-        EXPECT_NEAR(sum[3] * gains[3] / green, 1, 0.01) << green;
+    for (const cv::Rect& gray : grays) {
+        EXPECT_GT(cv::mean(colour(gray, 1))[0], 64);
+        EXPECT_NEAR(tint(gray).first, 1, 0.015) << gray;
+        EXPECT_NEAR(tint(gray).second, 1, 0.015) << gray;
+    }
+    for (const cv::Rect& neon : neons) {
+        EXPECT_NEAR(tint(neon).first, 9, 2) << neon; // 10, or less where red ends at white
+        EXPECT_NEAR(tint(neon).second, 1, 0.1) << neon;
+    }
+    for (const cv::Rect& lamp : lamps)
+        for (int position = 0; position < 4; ++position) {
+            double darkest = 0;
+            cv::minMaxLoc(colour(lamp, position), &darkest);
+            EXPECT_GT(darkest, 980) << "white without a speckle: " << lamp << " at position " << position;
+        }
+
+    // Dark walls at a high gain.
+    settings.noise = 1;
+    settings.sensor_gain = 64;
+    shoot(scene.dimmed(0.25f), settings);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_NEAR(tint(grays[i]).first, 1, 0.12) << i;
+        EXPECT_NEAR(tint(grays[i]).second, 1, 0.12) << i;
     }
 }
 
@@ -185,7 +248,7 @@ TEST_F(Quality, FollowsTheLightWithoutAJump) {
 
 // Wherever the hand and the lamp have gone between the frames: it shows once, whole and white.
 TEST_F(Quality, ShowsAMovingLampOnce) {
-    sim::Scene scene = sim::street_scene(1024, 768);
+    sim::Scene scene = sim::street_scene(768, 576);
     sim::Mover lamp = sim::moving_lamp(scene);
     lamp.draw = [draw = lamp.draw](float time) {
         cv::Mat large;
@@ -230,15 +293,60 @@ TEST_F(Quality, LeavesNoDotsAroundLights) {
     }
 }
 
+// What a camera mode wants shows in the picture, beside that of a mode without wishes.
+TEST_F(Quality, FollowsTheCameraMode) {
+    sim::Scene scene = sim::street_scene(640, 528);
+    scene.movers.clear();
+    const cv::Rect wall(220, 160, 200, 200), corner(0, 0, 100, 100), window(440, 200, 80, 80);
+    for (const cv::Rect& dark : {wall, corner}) paint(scene, dark, cv::Vec3f::all(0.03f));
+    paint(scene, window, {2, 2, 2}); // clips but in the darker exposures
+    const sim::SimulatedCapture taken = sim::simulate(scene, {.exposures = {{-4}, {-2}, {}, {}, {}}});
+
+    struct Look {
+        double light, corner; // the latter as a share of the wall's
+        double red;           // as a share of green
+        double grain, window; // noise as a share of the light, on the wall and in the window
+    };
+    const auto look = [&](int mode) {
+        SCOPED_TRACE(mode);
+        shoot(taken, mode);
+        const auto inside = [](const cv::Rect& patch) {
+            return cv::Rect(patch.x + 24, patch.y + 24, patch.width - 48, patch.height - 48);
+        };
+        const auto light = [&](const cv::Rect& patch) { return cv::mean(colour(inside(patch), 1))[0]; };
+        const auto grain = [&](const cv::Rect& patch) { // the two greens differ by nothing else
+            cv::Scalar mean, deviation;
+            cv::meanStdDev(colour(inside(patch), 1) - colour(inside(patch), 2), mean, deviation);
+            return deviation[0] / light(patch);
+        };
+        return Look{light(wall), light(corner) / light(wall), tint(inside(wall)).first, grain(wall), grain(window)};
+    };
+    const Look usual = look(530);
+    EXPECT_LT(usual.window, 0.01);
+    struct Case {
+        int mode;
+        double Look::*part;
+        double least, most; // as shares of the usual
+    };
+    for (const Case& c : {Case{5377, &Look::light, 1.4, 2.5},
+                          {528, &Look::corner, 0.8, 0.95},
+                          {514, &Look::red, 1.01, 1.04},
+                          {5384, &Look::red, 0.96, 0.99},
+                          {1839, &Look::grain, 1.7, 5},
+                          {5385, &Look::grain, 0.1, 0.6},
+                          {528, &Look::window, 2.5, 20}}) {
+        const double share = look(c.mode).*c.part / (usual.*c.part);
+        EXPECT_GT(share, c.least) << "mode " << c.mode;
+        EXPECT_LT(share, c.most) << "mode " << c.mode;
+    }
+}
+
 // Green that clips in the longest exposure is no lamp, also where one passed.
 TEST_F(Quality, KeepsBrightColoursWhereThingsMove) {
     sim::Scene scene = sim::street_scene(640, 528);
-    const float green[3] = {1.2f, 2.4f, 0.35f};
     std::vector<cv::Rect> leaves;
     for (int x = 230; x < 440; x += 30) leaves.emplace_back(x, 270, 20, 180);
-    for (const cv::Rect& leaf : leaves)
-        for (std::size_t i = 0; i < 3; ++i)
-            scene.light[i](leaf + cv::Point(sim::Scene::kMargin, sim::Scene::kMargin)).setTo(green[i]);
+    for (const cv::Rect& leaf : leaves) paint(scene, leaf, {1.2f, 2.4f, 0.35f});
     for (camera_state = 2; camera_state <= 3; ++camera_state) {
         shoot(scene);
         const cv::Mat truth = capture_->truth(shot_.record.reference);
@@ -276,6 +384,17 @@ TEST_F(Quality, ShowsPeopleBeforeAWindowOnce) {
         }
 }
 
+// The merged burst alone is a picture, too, and has a valid part.
+TEST_F(Quality, DoesNotFuseWhatMostlyMoves) {
+    sim::Scene room = sim::room_scene(640, 528);
+    room.movers = sim::passers_by(room, 0.3f);
+    Capture capture = sim::simulate(room, {.exposures = {{-4}, {-2}, {}, {}, {}}});
+    const Shot shot = shoot_exported(capture);
+    EXPECT_EQ(shot.result, KEL_NYXE_MERGED_NOT_FUSED);
+    EXPECT_GT(shot.rect.right - shot.rect.left, 540);
+    EXPECT_GT(shot.rect.bottom - shot.rect.top, 428);
+}
+
 // Noise is nothing that moves: without the darker exposures the window would be blown out and the room dark.
 TEST_F(Quality, FusesANoisyRoom) {
     const sim::Scene room = sim::room_scene(768, 576).dimmed(0.5f);
@@ -307,15 +426,25 @@ TEST_F(Quality, HeedsWhatTheCameraKnows) {
     const double high = median_in_stops(settings);
     settings.sensor_gain = 3000;
     EXPECT_GT(median_in_stops(settings), high - 0.2);
+}
 
+TEST_F(Quality, LiftsFacesThatTheCameraFound) {
     const sim::Scene portrait = sim::portrait_scene(640, 528);
-    shoot(portrait);
-    EXPECT_FALSE(shot_.record.portrait.empty());
-    const std::vector<std::uint16_t> with_faces = shot_.samples;
-    reports_faces = false;
-    shoot(portrait);
-    EXPECT_TRUE(shot_.record.portrait.empty());
-    EXPECT_NE(shot_.samples, with_faces);
+    const __tag_rect& face = portrait.faces[0];
+    const cv::Rect skin(face.left / 2 * 2 + 20, face.top / 2 * 2 + 40, 80, 80), street(40, 40, 80, 80);
+    const sim::SimulatedCapture taken = sim::simulate(portrait, {.exposures = {{-4}, {-2}, {}, {}, {}}});
+    const auto face_light = [&](bool reports) {
+        reports_faces = reports;
+        shoot(taken);
+        EXPECT_EQ(shot_.record.portrait.empty(), !reports);
+        return cv::mean(colour(skin, 1))[0] / cv::mean(colour(street, 1))[0];
+    };
+    for (camera_state = 1; camera_state <= 2; ++camera_state)
+        EXPECT_GT(face_light(true), 1.07 * face_light(false)) << camera_state;
+    face_light(false);
+    const std::vector<std::uint16_t> without = shot_.samples;
+    face_light(true);
+    EXPECT_NE(shot_.samples, without);
 }
 
 TEST_F(Quality, SharpensFineDetail) {

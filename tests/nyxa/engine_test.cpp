@@ -151,26 +151,27 @@ TEST(Engine, DenoisesTheDarkerExposureOnlyWhereItShows) {
 }
 
 // Nothing else takes its noise away.
-TEST(Engine, DenoisesTheSingleFrameThatAFailedMergeLeaves) {
-    sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528));
-    EngineShot shot(capture);
-    use_denoiser(shot.param);
-    EXPECT_EQ(shot.run(MergeMode::kPlexo), kUnavailable);
-    EXPECT_EQ(shot.record.ending, Ending::kFallback);
-    EXPECT_TRUE(has_stage(shot.record, "denoise"));
-}
-
-TEST(Engine, DenoisesTheLastOfEqualExposures) {
-    sim::CaptureSettings settings;
-    settings.exposures = {{}, {}, {}};
-    const sim::SimulatedCapture original = sim::simulate(sim::street_scene(640, 528).dimmed(0.5f), settings);
-    sim::SimulatedCapture capture = original;
-    EngineShot shot(capture);
-    use_denoiser(shot.param);
-    EXPECT_EQ(shot.run(), KEL_NYXE_ERR_INVALID_PARAM);
-    capture = original;
-    const sim::Picture picture = {view_of<const std::uint16_t>(shot.output), 0};
-    EXPECT_GT(sim::score(picture, sim::picture(capture.records()[2]), original.truth(2)).gain, 6);
+TEST(Engine, DenoisesTheSingleFrameOfAFallback) {
+    const sim::Scene street = sim::street_scene(640, 528).dimmed(0.5f);
+    struct Case {
+        std::vector<sim::Exposure> exposures;
+        MergeMode merge;
+        int result;
+    };
+    for (const Case& c : {Case{{{-4}, {-2}, {}, {}}, MergeMode::kPlexo, kUnavailable}, // a merge that failed
+                          Case{{{}, {}, {}}, MergeMode::kMfImpl, KEL_NYXE_ERR_INVALID_PARAM}}) {
+        const sim::SimulatedCapture original = sim::simulate(street, {.exposures = c.exposures});
+        sim::SimulatedCapture capture = original;
+        EngineShot shot(capture);
+        use_denoiser(shot.param);
+        EXPECT_EQ(shot.run(c.merge), c.result);
+        EXPECT_EQ(shot.record.ending, Ending::kFallback);
+        capture = original;
+        const int reference = shot.record.reference;
+        const sim::Picture picture = {view_of<const std::uint16_t>(shot.output), 0};
+        const _tag_RAWImage single = capture.records()[static_cast<std::size_t>(reference)];
+        EXPECT_GT(sim::score(picture, sim::picture(single), original.truth(reference)).gain, 6);
+    }
 }
 
 // In the last camera state the caller names the frame that the picture shall show.
