@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <thread>
 
 #include <sys/wait.h>
@@ -24,7 +25,7 @@ namespace {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr long kTries = 120;
 #else
-constexpr long kTries = 240;
+constexpr long kTries = 340;
 #endif
 
 // The allocation at which the run first asks its caller. Around it the frames are sorted and corrected, and a picture
@@ -106,7 +107,10 @@ bool try_allocations(int process, int processes, bool all) {
 int main(int count, char**) {
     const int processes = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 8);
     for (int i = 0; i < processes; ++i)
-        if (fork() == 0) _exit(try_allocations(i, processes, count > 1) ? 0 : 1);
+        if (fork() == 0) {
+            if (i % 2 != 0) setenv("OCL_ICD_VENDORS", "/nowhere", 1); // phones without a GPU run out of memory as well
+            _exit(try_allocations(i, processes, count > 1) ? 0 : 1);
+        }
     int status = 0;
     bool good = true;
     while (wait(&status) > 0) good = good && status == 0;
