@@ -27,8 +27,8 @@ template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) 
 
 // How much two frames differ by noise, against the sensor's noise model: the median over many short runs of pixels.
 // Two measures see it, the difference itself, where most of a scene stands still, and the grain of the reference,
-// where most of it is smooth. Motion and texture only add, so the smaller one is right. Tuning speaks through the model
-// and keeps a small say: a smaller gain is meant to merge a little less.
+// where most of it is smooth. Motion and texture only add, so the smaller one is right. The model
+// keeps a small say.
 float measured_noise(OclMfState& state) {
     constexpr std::size_t kRun = 64;
     constexpr float kUsual = 0.42f; // the model is generous
@@ -106,8 +106,9 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     const OclMem& lum = state.lumCur;
     const bool first = state.noise_scale == 0;
     if (first) {
+        constexpr float kDivision = 0.25f; // at 8 the merge takes 1 dB less noise away
         compare(state, state.lumRef);
-        state.noise_scale = measured_noise(state);
+        state.noise_scale = measured_noise(state) * std::pow(state.param.gainDivisor, -kDivision);
         expect_noise(state, state.noise_scale);
     }
     OclFindBlur(state);

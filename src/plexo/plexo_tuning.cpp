@@ -87,6 +87,7 @@ bool plexo_set_tuning(plexo_tuning& tuning, const plexo_param& param) {
     tuning.halfCols = frame.width / 2;
     tuning.pattern = pattern_word(bayer);
     tuning.ispGain = param.ispGain;
+    tuning.gainDivisor = std::max(param.gainDivisor, 1.0f);
     tuning.whiteLevel = (1 << depth) - 1;
     for (int position = 0; position < 4; ++position) {
         const int black = static_cast<int>(param.blackLevel[position]);

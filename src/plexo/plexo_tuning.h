@@ -34,6 +34,7 @@ struct plexo_tuning {
     std::uint32_t pattern = 0;
     std::array<float, 3> wbGain = {1, 1, 1}; // blue, green, red
     float ispGain = 1;
+    float gainDivisor = 1;
     std::array<int, 4> blackLevel = {}; // by position of the cell
     int whiteLevel = 0;
 

@@ -125,14 +125,16 @@ TEST(Burst, GainsAsMuchAsSixFramesCan) {
     EXPECT_GE(still.score.detail, 0.92);
 }
 
-// Some camera modes state another gain than the noise shows.
-TEST(Burst, TrustsItsOwnNoiseMoreThanTheTuning) {
+// Some camera modes keep more detail, at the price of some noise.
+TEST(Burst, KeepsMoreDetailWhereTheTuningAsksForIt) {
     GpuEngine gpu;
     ASSERT_EQ(gpu.result, 0);
-    const Score still = merge_and_score(gpu.engine, sim::street_scene(1280, 960), sim::burst(6), 8);
-    ASSERT_EQ(still.result, 0);
-    EXPECT_GE(still.score.gain, 7);
-    EXPECT_GE(still.score.detail, 0.8);
+    const sim::Scene scene = sim::street_scene(1280, 960);
+    const Score usual = merge_and_score(gpu.engine, scene, sim::burst(6));
+    const Score careful = merge_and_score(gpu.engine, scene, sim::burst(6), 8);
+    EXPECT_GT(careful.score.detail, usual.score.detail + 0.003);
+    EXPECT_LT(careful.score.gain, usual.score.gain - 0.5);
+    EXPECT_GT(careful.score.gain, 7);
 }
 
 // A bright edge is never quite in its place, which says nothing against what lies beside it.

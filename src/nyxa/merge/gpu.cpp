@@ -1,6 +1,5 @@
 // Merges the burst on the GPU, with PLEXO: it goes there as it is and comes back as one colour picture.
 #include <algorithm>
-#include <cmath>
 
 #include "base/frame_image.h"
 #include "base/log.h"
@@ -29,17 +28,12 @@ struct Caller {
     }
 };
 
-// A smaller gain lets the merge take less for noise and keep more detail.
-float noise_gain(const MergeJob& job) {
-    const float gain = job.frames[0].sensorGain;
-    return std::abs(job.tuning.plexo_gain_div) > 0.01f ? gain / job.tuning.plexo_gain_div : gain;
-}
-
 void describe_scene(const MergeJob& job, plexo_param& plexo) {
     const _tag_RAWImage& reference = job.frames[0];
     std::ranges::copy(reference.black_level, plexo.blackLevel);
     for (int colour = 0; colour < 3; ++colour) plexo.wbGain[colour] = reference.awb_gain[2 - colour];
-    plexo.sensorGain = noise_gain(job);
+    plexo.sensorGain = reference.sensorGain;
+    if (job.tuning.plexo_gain_div > 0.01f) plexo.gainDivisor = job.tuning.plexo_gain_div;
     plexo.ispGain = job.digital_gain;
 
     const _tag_KEL_LenshadingTable& shading = job.param.lensShading;
