@@ -147,9 +147,10 @@ TEST_F(Quality, IsAsGoodInOtherCameraStates) {
         settings.exposures = c.exposures;
         settings.bayer = i % 4;
         settings.adrc_gain = c.adrc_gain;
+        const sim::SimulatedCapture capture = sim::simulate(c.scene, settings);
         const auto judge = [&](int state) {
             camera_state = state;
-            shoot(c.scene, settings);
+            shoot(capture);
             return std::pair(score(), score_lights(picture(), *capture_, shot_.record.reference, &shot_.rect));
         };
         const auto [usual_score, usual_lights] = judge(3);
@@ -271,12 +272,13 @@ TEST_F(Quality, ShowsAMovingLampOnce) {
 }
 
 // Tone brightens the dark side of an edge more than the bright one. Samples between them must not get the wrong gain.
-TEST_F(Quality, LeavesNoDotsAroundLights) {
+TEST_F(Quality, SharpensFineDetailWithoutDotsAroundLights) {
     sim::CaptureSettings settings;
     settings.sensor_gain = 1;
     for (const int bayer : {ZBP_RGGB, ZBP_GBRG}) {
         settings.bayer = bayer;
         shoot(sim::street_scene(1024, 768), settings);
+        EXPECT_GT(score().detail, 0.88) << bayer;
         const cv::Mat truth = capture_->truth(shot_.record.reference);
         const View<const std::uint16_t> samples = picture().samples;
         const auto stands_out = [](auto&& at, int x, int y) {
@@ -443,13 +445,6 @@ TEST_F(Quality, LiftsFacesThatTheCameraFound) {
     const std::vector<std::uint16_t> without = shot_.samples;
     face_light(true);
     EXPECT_NE(shot_.samples, without);
-}
-
-TEST_F(Quality, SharpensFineDetail) {
-    sim::CaptureSettings settings;
-    settings.sensor_gain = 1;
-    shoot(sim::street_scene(1024, 768), settings);
-    EXPECT_GT(score().detail, 0.88);
 }
 
 } // namespace
