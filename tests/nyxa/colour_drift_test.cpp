@@ -48,6 +48,22 @@ TEST(ColourDrift, GivesWideAreasTheirMeanColourBack) {
     EXPECT_NEAR(mean_blue(denoised), 1000, 5);
 }
 
+// A denoiser that takes light from a red sign says nothing about the wall beside it.
+TEST(ColourDrift, LeavesAWallBesideASignAlone) {
+    Frame noisy, denoised;
+    draw(600, 50, noisy, denoised);
+    for (int y = 0; y < kHeight; y += 2)
+        for (int x = 0; x < kWidth; x += 64) {
+            noisy.record().view().at(x, y) = 9000;
+            denoised.record().view().at(x, y) = 7000;
+        }
+    restore_mean_colours(noisy.record(), denoised.record());
+    for (int x = 2; x < kWidth; x += 2)
+        if (x % 64 != 0) {
+            ASSERT_NEAR(denoised.record().view().at(x, 100), 600, 12) << x;
+        }
+}
+
 TEST(ColourDrift, DoesNotTakeCutNoiseForLight) {
     Frame noisy, denoised;
     draw(50, 200, noisy, denoised);

@@ -13,13 +13,26 @@ namespace {
 
 constexpr int kArea = 64; // samples of the frame on each side
 
+// How much a sample belongs to the shadows. What shines beside them changes more than their colours do.
+class Shadows {
+public:
+    explicit Shadows(int depth) : limit_(static_cast<float>(1 << depth) / 16) {}
+    float share(int sample) const { return std::clamp(2 - static_cast<float>(sample) / limit_, 0.0f, 1.0f); }
+    bool has(int sample) const { return static_cast<float>(sample) < limit_; }
+
+private:
+    float limit_;
+};
+
 // One colour of one area.
 struct Sums {
+    int count = 0;
     long signal = 0;
     long noise = 0;
     long noise_squared = 0;
 
     void add(int noisy, int denoised) {
+        ++count;
         signal += denoised;
         noise += noisy - denoised;
         noise_squared += (noisy - denoised) * (noisy - denoised);
@@ -27,7 +40,8 @@ struct Sums {
 
     // Where the noise reaches below black it has been cut off there, which lifts the noisy mean: the denoised one is
     // the better guess.
-    float drift(int count) const {
+    float drift(int cells) const {
+        if (2 * count < cells) return 0;
         const auto mean = static_cast<float>(signal) / static_cast<float>(count);
         const auto difference = static_cast<float>(noise) / static_cast<float>(count);
         const float deviation = std::sqrt(static_cast<float>(noise_squared) / static_cast<float>(count)) + 1;
@@ -38,8 +52,8 @@ struct Sums {
 // What to add to the samples of each area, by position in the Bayer cell.
 class Drift {
 public:
-    Drift(View<const std::uint16_t> noisy, View<const std::uint16_t> denoised)
-        : cols_((noisy.width() + kArea - 1) / kArea), rows_((noisy.height() + kArea - 1) / kArea),
+    Drift(View<const std::uint16_t> noisy, View<const std::uint16_t> denoised, const Shadows& shadows)
+        : shadows_(shadows), cols_((noisy.width() + kArea - 1) / kArea), rows_((noisy.height() + kArea - 1) / kArea),
           means_(static_cast<std::size_t>(4 * cols_ * rows_)) {
         parallel_each(rows_, [&](int row) {
             for (int col = 0; col < cols_; ++col) measure(noisy, denoised, row, col);
@@ -70,13 +84,15 @@ private:
         for (int y = row * kArea; y < bottom; ++y) {
             const std::uint16_t* before = noisy.row(y);
             const std::uint16_t* after = denoised.row(y);
-            for (int x = col * kArea; x < right; ++x) sums[2 * (y % 2) + x % 2].add(before[x], after[x]);
+            for (int x = col * kArea; x < right; ++x)
+                if (shadows_.has(after[x])) sums[2 * (y % 2) + x % 2].add(before[x], after[x]);
         }
         const int cells = (right - col * kArea) * (bottom - row * kArea) / 4;
         for (int i = 0; i < 4; ++i)
             means_[static_cast<std::size_t>(4 * (row * cols_ + col) + i)] = sums[i].drift(cells);
     }
 
+    const Shadows& shadows_;
     int cols_;
     int rows_;
     std::vector<float> means_;
@@ -85,16 +101,18 @@ private:
 } // namespace
 
 void restore_mean_colours(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
-    const Drift drift(noisy.view(), denoised.view());
+    const Shadows shadows(denoised.depth);
+    const Drift drift(noisy.view(), denoised.view(), shadows);
     const auto white = static_cast<float>((1 << denoised.depth) - 1);
     parallel_ranges(denoised.height, 32, [&](int begin, int end) {
         std::vector<float> row_drift(static_cast<std::size_t>(denoised.width));
         for (int y = begin; y < end; ++y) {
             drift.along(y, row_drift.data(), denoised.width);
             std::uint16_t* row = denoised.view().row(y);
-            for (int x = 0; x < denoised.width; ++x)
-                row[x] = static_cast<std::uint16_t>(
-                    std::clamp(row[x] + row_drift[static_cast<std::size_t>(x)] + 0.5f, 0.0f, white));
+            for (int x = 0; x < denoised.width; ++x) {
+                const float drifted = shadows.share(row[x]) * row_drift[static_cast<std::size_t>(x)];
+                row[x] = static_cast<std::uint16_t>(std::clamp(row[x] + drifted + 0.5f, 0.0f, white));
+            }
         }
     });
 }
