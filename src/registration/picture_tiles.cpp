@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <numeric>
 
 #include "base/parallel.h"
@@ -125,7 +126,7 @@ std::vector<int> tile_starts(int pixels) {
 } // namespace
 
 NoisePyramid noise_pyramid(const cv::Mat& image) {
-    constexpr int kCoarsest = 200; // pixels at most
+    constexpr int kCoarsest = 300; // pixels at most
     NoisePyramid pyramid = {image};
     while (std::max(pyramid.back().cols, pyramid.back().rows) > kCoarsest) pyramid.push_back(halved(pyramid.back()));
     return pyramid;
@@ -154,10 +155,18 @@ cv::Size PictureTiles::grid(int level) const {
 }
 
 PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Homography& map, cv::Point corner,
-                                  cv::Point2d shift) const {
+                                  cv::Point2d shift, const cv::Mat& passing) const {
     const cv::Mat& image = reference_[static_cast<std::size_t>(level)];
     const auto in_frame = [&](cv::Point2d p) { return to_level(map_point(map, from_level(p, level)), level) + shift; };
     constexpr double kMiddle = 0.5 * (kRun - 1); // of a run
+    const int coarser = levels() - 1 - level;
+    const auto passes = [&](int x, int y) {
+        const int row = std::min(y >> coarser, passing.rows - 1);
+        const auto at = [&](int column) {
+            return passing.at<std::uint8_t>(row, std::min(column >> coarser, passing.cols - 1));
+        };
+        return at(x) != 0 || at(x + kRun - 1) != 0;
+    };
     Sums sums;
     std::array<Row, kPictureTile + 2> rows;
     for (int x = corner.x; x < corner.x + kPictureTile; x += kRun) {
@@ -167,6 +176,7 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Homogra
         for (int i = 0; i < kPictureTile; ++i) {
             const Row* around = &rows[static_cast<std::size_t>(i)];
             if (!(around[0].seen && around[1].seen && around[2].seen)) continue;
+            if (!passing.empty() && passes(x, corner.y + i)) continue;
             const auto reference = [&](int y) { return image.ptr<float>(corner.y + i + y) + x - 1; };
             const float* const here[3] = {reference(-1), reference(0), reference(1)};
             sums.add(here, around);
@@ -180,7 +190,8 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Homogra
     return tile;
 }
 
-std::vector<PictureTile> PictureTiles::compare_all(int level, const cv::Mat& frame, const Homography& map) const {
+std::vector<PictureTile> PictureTiles::compare_all(int level, const cv::Mat& frame, const Homography& map,
+                                                   const cv::Mat& passing) const {
     const cv::Mat& image = reference_[static_cast<std::size_t>(level)];
     const std::vector<int> lefts = tile_starts(image.cols);
     const std::vector<int> tops = tile_starts(image.rows);
@@ -188,7 +199,7 @@ std::vector<PictureTile> PictureTiles::compare_all(int level, const cv::Mat& fra
     parallel_each(static_cast<int>(tops.size()), [&](int y) {
         const auto row = static_cast<std::size_t>(y);
         for (std::size_t x = 0; x < lefts.size(); ++x)
-            result[row * lefts.size() + x] = compare(level, frame, map, {lefts[x], tops[row]}, {0, 0});
+            result[row * lefts.size() + x] = compare(level, frame, map, {lefts[x], tops[row]}, {0, 0}, passing);
     });
     std::erase_if(result, [](const PictureTile& tile) { return tile.count == 0; });
     return result;

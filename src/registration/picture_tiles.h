@@ -12,7 +12,7 @@
 namespace nyxe::registration {
 
 // Brightness in units of its noise: CV_32FC1 images, each half the size of the one before, whose noise has a variance
-// of 1 all over. The last one is about 100 pixels long.
+// of 1 all over. The last one is about 200 pixels long.
 using NoisePyramid = std::vector<cv::Mat>;
 
 NoisePyramid noise_pyramid(const cv::Mat& image);
@@ -68,11 +68,13 @@ public:
 
     // `map` leads from pixels of level 0 to the frame's. The frame is read where it expects the tile with this first
     // pixel, and `shift` pixels away from there. A tile of which it shows less than half comes back empty.
-    PictureTile compare(int level, const cv::Mat& frame, const Homography& map, cv::Point corner,
-                        cv::Point2d shift) const;
+    // Pixels that are `passing` are left out.
+    PictureTile compare(int level, const cv::Mat& frame, const Homography& map, cv::Point corner, cv::Point2d shift,
+                        const cv::Mat& passing = {}) const;
 
     // Tiles that cover the whole picture, without the empty ones.
-    std::vector<PictureTile> compare_all(int level, const cv::Mat& frame, const Homography& map) const;
+    std::vector<PictureTile> compare_all(int level, const cv::Mat& frame, const Homography& map,
+                                         const cv::Mat& passing) const;
 
 private:
     NoisePyramid reference_;

@@ -58,7 +58,7 @@ Homography PlacedFrame::camera(const std::vector<PlacedFrame>& others) const {
 
 std::optional<Motion> PlacedFrame::by_way_of(const PlacedFrame& other) const {
     const cv::Matx33d there = matrix_of(other.camera_);
-    const auto on = other.tiles_->refine(tiles_->pictures(), map_of(matrix_of(camera_) * there.inv()));
+    const auto on = other.tiles_->refine(tiles_->pictures(), {map_of(matrix_of(camera_) * there.inv()), {}});
     if (!on) return std::nullopt;
     return tiles_->plane().from_pixels(map_of(matrix_of(on->camera) * there));
 }

@@ -57,10 +57,13 @@ Registration::Registration(const cv::Mat& reference)
 
 std::optional<PlacedFrame> Registration::place(const cv::Mat& image) const {
     const NoisePyramid frame = pyramid_of(image, noise_);
-    std::optional<Homography> start = shifts_.find(frame);
+    std::optional<Start> start = shifts_.find(frame);
     // What does not stand out in the picture as a whole may still have corners.
-    if (!start) start = ransac_homography(track_frame(track_features(reference_), image), image.size());
-    if (!start) return std::nullopt;
+    if (!start) {
+        const auto map = ransac_homography(track_frame(track_features(reference_), image), image.size());
+        if (!map) return std::nullopt;
+        start = Start{*map, {}};
+    }
     const auto found = tiles_.refine(frame, *start);
     if (!found) return std::nullopt;
     return PlacedFrame(frame, *found);

@@ -15,11 +15,40 @@ namespace {
 constexpr double kDetail = 5; // pixels: what is wider says little about the place
 constexpr float kNoise = 3;   // times the median strength of a frequency
 constexpr double kClear = 6;  // times the typical score of a wrong place: noise has no such score anywhere
+constexpr std::size_t kMostShifts = 6;
+constexpr int kApart = 1; // pixels around a place that are the same one
 
 // Where between -0.5 and 0.5 a parabola through three values has its top, when the middle one is the largest.
 double top_of(double before, double middle, double after) {
     const double bend = before - 2 * middle + after;
     return bend < 0 ? 0.5 * (before - after) / bend : 0;
+}
+
+// The best score comes first.
+std::vector<cv::Point2d> shifts_that_stand_out(const cv::Mat_<float>& scores) {
+    const double clear = kClear * cv::norm(scores) / std::sqrt(static_cast<double>(scores.total()));
+    std::vector<cv::Point2d> shifts;
+    cv::Mat_<float> left = scores.clone();
+    while (shifts.size() < kMostShifts) {
+        double best;
+        cv::Point at;
+        cv::minMaxLoc(left, nullptr, &best, nullptr, &at);
+        if (!(best > clear)) break;
+        // Shifts to the left and up stand at the far end.
+        const auto around = [&](cv::Mat_<float>& values, int x, int y) -> float& {
+            return values((at.y + y + values.rows) % values.rows, (at.x + x + values.cols) % values.cols);
+        };
+        cv::Mat_<float> all = scores;
+        const auto score = [&](int x, int y) { return around(all, x, y); };
+        const float beside = std::max({score(-1, 0), score(1, 0), score(0, -1), score(0, 1)});
+        if (beside <= score(0, 0)) // else it is the slope of a better one
+            shifts.emplace_back(
+                at.x - (at.x > scores.cols / 2 ? scores.cols : 0) + top_of(score(-1, 0), score(0, 0), score(1, 0)),
+                at.y - (at.y > scores.rows / 2 ? scores.rows : 0) + top_of(score(0, -1), score(0, 0), score(0, 1)));
+        for (int y = -kApart; y <= kApart; ++y)
+            for (int x = -kApart; x <= kApart; ++x) around(left, x, y) = 0;
+    }
+    return shifts;
 }
 
 } // namespace
@@ -44,7 +73,7 @@ cv::Mat ShiftSearch::spectrum(const cv::Mat& picture) const {
 
 ShiftSearch::ShiftSearch(const NoisePyramid& reference)
     : full_(reference[0].size()), plane_(reference.back().size()), from_x_(reference.back().size(), CV_32FC1),
-      from_y_(from_x_.size(), CV_32FC1) {
+      from_y_(from_x_.size(), CV_32FC1), reference_(reference.back()) {
     for (int y = 0; y < from_x_.rows; ++y)
         for (int x = 0; x < from_x_.cols; ++x) {
             const cv::Point2d on_sphere = plane_.from_pixels(cv::Point2d(x, y)) / kFocalLength;
@@ -55,12 +84,12 @@ ShiftSearch::ShiftSearch(const NoisePyramid& reference)
         }
     cv::createHanningWindow(window_, from_x_.size(), CV_32FC1);
     cv::sqrt(window_, window_);
-    reference_ = spectrum(reference.back());
+    spectrum_ = spectrum(reference_);
 }
 
-std::optional<Homography> ShiftSearch::find(const NoisePyramid& frame) const {
+std::optional<Start> ShiftSearch::find(const NoisePyramid& frame) const {
     cv::Mat_<cv::Vec2f> products;
-    cv::mulSpectrums(spectrum(frame.back()), reference_, products, 0, true);
+    cv::mulSpectrums(spectrum(frame.back()), spectrum_, products, 0, true);
     // Every frequency counts alike, or one long edge would outvote all that tells where along it the picture lies. Only
     // those that are lost in noise count less.
     std::vector<float> strengths;
@@ -70,18 +99,14 @@ std::optional<Homography> ShiftSearch::find(const NoisePyramid& frame) const {
     cv::Mat_<float> scores;
     cv::idft(products, scores, cv::DFT_REAL_OUTPUT);
 
-    cv::Point at;
-    cv::minMaxLoc(scores, nullptr, nullptr, nullptr, &at);
-    const auto score = [&](int x, int y) {
-        return scores((at.y + y + scores.rows) % scores.rows, (at.x + x + scores.cols) % scores.cols);
-    };
-    const double typical = cv::norm(scores) / std::sqrt(static_cast<double>(scores.total()));
-    if (!(score(0, 0) > kClear * typical)) return std::nullopt;
-    // Shifts to the left and up stand at the far end.
-    const cv::Point2d shift(
-        at.x - (at.x > scores.cols / 2 ? scores.cols : 0) + top_of(score(-1, 0), score(0, 0), score(1, 0)),
-        at.y - (at.y > scores.rows / 2 ? scores.rows : 0) + top_of(score(0, -1), score(0, 0), score(0, 1)));
-    return full_.to_pixels(turned_camera(shift / plane_.unit()));
+    std::vector<Homography> ways; // between images of the coarsest level
+    for (const cv::Point2d& shift : shifts_that_stand_out(scores))
+        ways.push_back(plane_.to_pixels(turned_camera(shift / plane_.unit())));
+    if (ways.empty()) return std::nullopt;
+    Start start;
+    const std::size_t way = camera_way(reference_, frame.back(), ways, start.others);
+    start.camera = full_.to_pixels(plane_.from_pixels(ways[way]));
+    return start;
 }
 
 } // namespace nyxe::registration

@@ -8,6 +8,7 @@
 
 #include "registration/camera_motion.h"
 #include "registration/picture_tiles.h"
+#include "registration/ways.h"
 
 namespace nyxe::registration {
 
@@ -15,9 +16,8 @@ class ShiftSearch {
 public:
     explicit ShiftSearch(const NoisePyramid& reference);
 
-    // The camera's motion as a map between images of level 0, exact to about a pixel of the coarsest level. Nothing
-    // when noise could look like that.
-    std::optional<Homography> find(const NoisePyramid& frame) const;
+    // Nothing when noise could look like that.
+    std::optional<Start> find(const NoisePyramid& frame) const;
 
 private:
     cv::Mat spectrum(const cv::Mat& image) const;
@@ -27,7 +27,7 @@ private:
     // sphere, all of it shifts nearly alike. These tell where the picture shows what the sphere does.
     cv::Mat from_x_, from_y_;
     cv::Mat window_;
-    cv::Mat reference_; // its spectrum
+    cv::Mat reference_, spectrum_; // the coarsest level of it
 };
 
 } // namespace nyxe::registration

@@ -29,12 +29,13 @@ double usual_misfit(const std::vector<PictureTile>& tiles) {
 TileRegistration::TileRegistration(NoisePyramid reference) : tiles_(std::move(reference)) {}
 
 // What the tiles of a level and of the coarser ones tell when the frame is compared where `motion` expects it.
-std::vector<TileRegistration::Clue> TileRegistration::look(int finest, const NoisePyramid& frame,
-                                                           const Motion& motion) const {
+std::vector<TileRegistration::Clue> TileRegistration::look(int finest, const NoisePyramid& frame, const Motion& motion,
+                                                           const cv::Mat& passing) const {
     const Homography map = tiles_.plane().to_pixels(motion);
     std::vector<Clue> clues;
     for (int level = finest; level < tiles_.levels(); ++level) {
-        const std::vector<PictureTile> tiles = tiles_.compare_all(level, frame[static_cast<std::size_t>(level)], map);
+        const std::vector<PictureTile> tiles =
+            tiles_.compare_all(level, frame[static_cast<std::size_t>(level)], map, passing);
         const double usual = usual_misfit(tiles);
         const double scale = tiles_.plane().unit() / (1 << level);
         for (const PictureTile& tile : tiles)
@@ -71,20 +72,22 @@ MotionEquations TileRegistration::weigh(const std::vector<Clue>& clues, const Mo
     return equations;
 }
 
-std::optional<TileRegistration::Found> TileRegistration::refine(const NoisePyramid& frame,
-                                                                const Homography& start) const {
+std::optional<TileRegistration::Found> TileRegistration::refine(const NoisePyramid& frame, const Start& start) const {
     const UnitPlane& plane = tiles_.plane();
-    const Motion begun = plane.from_pixels(start);
-    Found found = {start, 0};
+    const Motion begun = plane.from_pixels(start.camera);
+    Found found = {start.camera, 0};
     Motion motion = begun;
-    for (int finest = tiles_.levels() - 1; finest >= 0; --finest)
+    for (int finest = tiles_.levels() - 1; finest >= 0; --finest) {
+        const Homography coarse = enlarged(plane.to_pixels(motion), 1.0 / (1 << (tiles_.levels() - 1)));
+        const cv::Mat left_out = passing(pictures().back(), frame.back(), coarse, start.others);
         for (int step = 0; step < kMostSteps; ++step) {
             const Motion before = motion;
-            const MotionEquations equations = weigh(look(finest, frame, before), expect(before, begun));
+            const MotionEquations equations = weigh(look(finest, frame, before, left_out), expect(before, begun));
             motion = equations.solve();
             found.error = equations.error(motion, plane);
             if (!(plane.distance(motion, before) >= kSettled * (1 << finest))) break;
         }
+    }
     if (!(plane.distance(motion, begun) <= kMostImprovement * plane.unit())) return std::nullopt;
     found.camera = plane.to_pixels(motion);
     return found;

@@ -9,6 +9,7 @@
 
 #include "base/homography.h"
 #include "registration/picture_tiles.h"
+#include "registration/ways.h"
 
 namespace nyxe::registration {
 
@@ -53,7 +54,7 @@ public:
     };
     // Improves what is known to about a pixel of the coarsest level. Nothing when the frame shows no scene that lies
     // there. Several frames may be refined at once.
-    std::optional<Found> refine(const NoisePyramid& frame, const Homography& start) const;
+    std::optional<Found> refine(const NoisePyramid& frame, const Start& start) const;
 
     // What `map` leaves: the way from where it expects a pixel of level 0 to where the frame shows it.
     LocalShifts follow(const NoisePyramid& frame, const Homography& map) const;
@@ -64,7 +65,7 @@ private:
         Motion factors;
         double value, variance;
     };
-    std::vector<Clue> look(int finest, const NoisePyramid& frame, const Motion& motion) const;
+    std::vector<Clue> look(int finest, const NoisePyramid& frame, const Motion& motion, const cv::Mat& passing) const;
     MotionEquations expect(const Motion& motion, const Motion& start) const;
     static MotionEquations weigh(const std::vector<Clue>& clues, const MotionEquations& expected);
 

@@ -142,8 +142,8 @@ BurstAlignment::~BurstAlignment() = default;
 
 PlacedFrame BurstAlignment::place(const NoisePyramid& frame) const {
     // Where nothing stands out from the noise, most hands do not move far.
-    const Homography start = reference_->shifts.find(frame).value_or(kIdentity);
-    return {frame, reference_->registration.refine(frame, start).value_or(TileRegistration::Found{start, 0})};
+    const Start start = reference_->shifts.find(frame).value_or(Start());
+    return {frame, reference_->registration.refine(frame, start).value_or(TileRegistration::Found{start.camera, 0})};
 }
 
 std::vector<AlignedFrame> BurstAlignment::align(std::size_t first, std::size_t count) {

@@ -119,6 +119,17 @@ TEST(Alignment, NoExposureJumpsAlongAPlainHorizon) {
     }
 }
 
+// Those who pass show more than the wall behind them, and all of them walk at one pace.
+TEST(Alignment, FollowsTheCameraAndNotTheCrowd) {
+    for (const sim::Scene& still : {scenes()[0], scenes()[1]}) {
+        sim::Scene scene = still;
+        scene.movers = sim::passers_by(scene, 0.3f);
+        const Bracket bracket(scene, {.seed = 3});
+        for (int exposure = 0; exposure < 2; ++exposure)
+            EXPECT_LT(bracket.corner_error(exposure).value_or(100), 1.5) << "exposure " << exposure;
+    }
+}
+
 TEST(Alignment, GhostMaskCoversWhatMovesAndNothingElse) {
     for (const sim::Scene& still : scenes()) {
         const Bracket steady(still, {});
