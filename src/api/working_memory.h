@@ -51,7 +51,8 @@ private:
 inline void return_free_memory() {
 #if defined(M_PURGE)
     mallopt(M_PURGE, 0);
-#else
+#elif !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    // Under sanitizers, which have a heap of their own, two threads at once would set up the system's.
     malloc_trim(0);
 #endif
 }

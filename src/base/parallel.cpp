@@ -55,7 +55,9 @@ LoopThreads& process_threads() {
         created.start();
         // A forked process has none of the threads, and locks that nobody opens.
         pthread_atfork(nullptr, nullptr, [] { new (&created) LoopThreads; });
-        cv::parallel::setParallelForBackend(std::make_shared<OpenCvLoops>());
+        // OpenCV lets go of it when the process ends, maybe within a loop.
+        static const auto loops = std::make_shared<OpenCvLoops>();
+        cv::parallel::setParallelForBackend(loops);
         return created;
     }();
     return threads;
