@@ -8,6 +8,7 @@
 #include "api/input_dump.h"
 #include "api/plane_copy.h"
 #include "base/convert.h"
+#include "base/spare_memory.h"
 
 namespace nyxe {
 
@@ -117,7 +118,11 @@ int CaptureSession::process(const ProcessRequest& request) {
         bool used;
     } const used_up{capture_, hard_copy_};
     const int result = run(request);
-    return_free_memory(); // a context may wait for hours for its next capture
+    // A context may wait for hours for its next capture. That one starts with copies of two frames, which take this
+    // much.
+    return_spare_memory(std::size_t{6} * static_cast<std::size_t>(param_.width) *
+                        static_cast<std::size_t>(param_.height));
+    return_free_memory();
     return result;
 }
 

@@ -10,6 +10,7 @@
 #include "api/input_check.h"
 #include "api/plane_copy.h"
 #include "api/settings.h"
+#include "base/spare_memory.h"
 #include "quietnet/tensor_processor.h"
 
 namespace nyxe {
@@ -74,7 +75,10 @@ int CaptureSession::post_process() {
     const bool had_engine = std::exchange(engine_, nullptr) != nullptr;
     memory_.close_manager();
     capture_.clear(); // of one that was given up halfway
-    if (had_engine) return_free_memory();
+    if (had_engine) {
+        return_spare_memory();
+        return_free_memory();
+    }
     return result;
 }
 

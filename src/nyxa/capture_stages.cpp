@@ -6,6 +6,7 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/result.h"
+#include "base/spare_memory.h"
 #include "nyxa/align/warp_exposures.h"
 #include "nyxa/capture_run.h"
 #include "nyxa/deghost/bright_ghosts.h"
@@ -65,6 +66,7 @@ int CaptureRun::preprocess_frames() {
 }
 
 void CaptureRun::make_gain_map() {
+    if (gain_map_.empty()) gain_map_ = spare_mat();
     gain_map_.create(reference().height, reference().width, CV_16UC1);
     lsc_resize(param_.lensShading, gain_map_, reference().bayer, reference().awb_gain);
 }
@@ -100,10 +102,12 @@ int CaptureRun::merge() {
                     .digital_gain = 1};
     // The GPU has a map of its own, and little memory to spare meanwhile.
     const auto merge_by = [&](MergeMode mode) {
-        if (mode == MergeMode::kPlexo)
+        if (mode == MergeMode::kPlexo) {
             gain_map_.release();
-        else if (gain_map_.empty())
+            return_spare_memory();
+        } else if (gain_map_.empty()) {
             make_gain_map();
+        }
         return multi_frames_denoise(job, mode);
     };
     MergeMode mode = choose_merge();
@@ -121,6 +125,7 @@ int CaptureRun::merge() {
         engine_.use_plexo = false;
     }
     gain_map_.release();
+    return_spare_memory(); // the next stages need less of it, and other memory
     ex_dgain_ = result.ex_dgain;
     wrote_output_ |= result.code == KEL_NYXE_OK;
     passed(5);

@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/parallel.h"
+#include "base/spare_memory.h"
 #include "raw/sharpness.h"
 #include "raw/thumbnail.h"
 
@@ -50,7 +51,7 @@ float mean_light(const cv::Mat& gray, const cv::Rect& region) {
 }
 
 std::vector<cv::Mat> half_size_images(const std::vector<_tag_RAWImage>& frames) {
-    std::vector<cv::Mat> grays(frames.size());
+    std::vector<cv::Mat> grays(frames.size(), spare_mat());
     for (std::size_t i = 0; i < frames.size(); ++i) RAWImage_G_downsample(frames[i], grays[i]);
     return grays;
 }

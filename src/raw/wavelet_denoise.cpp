@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "base/spare_memory.h"
 #include "raw/noise_scale.h"
 #include "raw/raw_scale.h"
 
@@ -145,7 +146,7 @@ std::array<int, 4> level_thresholds(float threshold) {
 // `scales` holds none or one for each position; the thresholds go with them.
 void denoise(cv::Mat& frame, const std::vector<raw::NoiseScale>& scales,
              const std::array<std::array<int, 4>, 4>& thresholds, int white) {
-    const cv::Mat original = frame.clone(); // tiles read into their neighbours
+    const cv::Mat original = spare_copy(frame); // tiles read into their neighbours
     const int across = (frame.cols / 2 + kOwned - 1) / kOwned;
     const int down = (frame.rows / 2 + kOwned - 1) / kOwned;
     parallel_each(across * down, [&](int tile) {

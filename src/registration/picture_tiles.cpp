@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "base/parallel.h"
+#include "base/spare_memory.h"
 
 namespace nyxe::registration {
 
@@ -16,7 +17,7 @@ constexpr double kMostNoise = 12.0 / 64;  // of a slope, squared: what differs m
 constexpr double kLeastVariance = 0.0025; // squared pixels: no tile is more exact than this
 
 cv::Mat halved(const cv::Mat& image) {
-    cv::Mat half(image.rows / 2, image.cols / 2, CV_32FC1);
+    cv::Mat half = spare_mat(image.rows / 2, image.cols / 2, CV_32FC1);
     parallel_rows(half.rows, 4 * half.cols, [&](int y) {
         const float* upper = image.ptr<float>(2 * y);
         const float* lower = image.ptr<float>(2 * y + 1);

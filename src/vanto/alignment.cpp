@@ -6,6 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/parallel.h"
+#include "base/spare_memory.h"
 #include "registration/shift_search.h"
 
 namespace nyxe::vanto {
@@ -38,7 +39,7 @@ private:
 
 // The mean of each cell, with noise of variance 1.
 cv::Mat brightness(const Burst& burst, const NoiseCurve& curve, View<const std::uint16_t> frame) {
-    cv::Mat cells(frame.height() / 2, frame.width() / 2, CV_32FC1);
+    cv::Mat cells = spare_mat(frame.height() / 2, frame.width() / 2, CV_32FC1);
     const int shift = burst.layout.shift;
     parallel_rows(cells.rows, 4 * cells.cols, [&](int y) {
         const std::uint16_t* upper = frame.row(2 * y);

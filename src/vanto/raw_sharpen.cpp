@@ -8,7 +8,10 @@
 
 #include "base/bayer.h"
 #include "base/buffer.h"
+#include "base/guard.h"
+#include "base/mat.h"
 #include "base/parallel.h"
+#include "base/spare_memory.h"
 #include "vanto/sharpen_tables.h"
 
 namespace nyxe {
@@ -186,19 +189,17 @@ int KVANTO_RawSharpen(View<const std::uint16_t> source, View<std::uint16_t> resu
         copy_plane(source, result);
         return KEL_NYXE_ERR_INVALID_PARAM;
     }
-    const std::size_t cells = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
-    const Buffer<std::uint16_t> brightness(cells);
-    const Buffer<std::uint16_t> strengths(cells);
-    try {
-        if (!brightness || !strengths) throw std::bad_alloc();
-        measure_brightness(source, bayer, depth, brightness.plane(width, height));
-        choose_strengths(brightness.plane(width, height), SharpenTables(sharpness), strengths.plane(width, height));
-        apply(source, strengths.plane(width, height), depth, result);
-    } catch (const std::bad_alloc&) {
-        copy_plane(source, result);
-        return KEL_NYXE_ERR_NO_MEMORY;
-    }
-    return KEL_NYXE_OK;
+    const int code = guarded([&] {
+        const cv::Mat brightness = spare_mat(height, width, CV_16UC1);
+        const cv::Mat strengths = spare_mat(height, width, CV_16UC1);
+        measure_brightness(source, bayer, depth, view_of<std::uint16_t>(brightness));
+        choose_strengths(view_of<const std::uint16_t>(brightness), SharpenTables(sharpness),
+                         view_of<std::uint16_t>(strengths));
+        apply(source, view_of<const std::uint16_t>(strengths), depth, result);
+        return KEL_NYXE_OK;
+    });
+    if (code != KEL_NYXE_OK) copy_plane(source, result);
+    return code;
 }
 
 } // namespace nyxe

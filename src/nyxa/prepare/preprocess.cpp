@@ -5,6 +5,7 @@
 #include "base/bayer.h"
 #include "base/log.h"
 #include "base/mat.h"
+#include "base/spare_memory.h"
 #include "nyxa/prepare/exposures.h"
 #include "nyxa/prepare/middle_exposure.h"
 #include "raw/frame_selection.h"
@@ -148,9 +149,10 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     std::vector<_tag_RAWImage> exposures(frames.begin(), frames.begin() + bracket.exposures);
     exposures.back() = set.mf_frames[0];
     set.hdr_frames = std::move(exposures); // whole or not at all: its last frame is what a failed run shows
+    set.reference_copy = spare_mat();
     detach(set.hdr_frames.back(), set.reference_copy);
     if (param.ai_workmode == 1) {
-        set.fusion.create(frames[0].height, frames[0].width, CV_32SC1);
+        set.fusion = spare_mat(frames[0].height, frames[0].width, CV_32SC1);
         set.middle_copy = cv::Mat(frames[0].height, frames[0].width, CV_16UC1, set.fusion.data);
         detach(set.hdr_frames[set.hdr_frames.size() - 2], set.middle_copy);
     }
