@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/neon.h"
 #include "base/parallel.h"
 
 namespace nyxe::burst {
@@ -28,6 +29,14 @@ Window raised_cosine() {
 
 // The two patches that cover the cells from 8 `block` on, in one direction. At the border both are the same patch.
 std::array<int, 2> covering(int block, int patches) { return {std::max(block, 1) - 1, std::min(block, patches - 1)}; }
+
+// In vectors: compilers unroll loops of fixed size and then find none.
+void add_weighted(const std::int16_t* samples, float weight, Block& sum) {
+    for (std::size_t x = 0; x < kBlock; x += 4) {
+        const float32x4_t four = vcvtq_f32_s32(vmovl_s16(vld1_s16(samples + x)));
+        vst1q_f32(&sum[x], vaddq_f32(vld1q_f32(&sum[x]), vmulq_n_f32(four, weight)));
+    }
+}
 
 class Blender {
 public:
@@ -67,7 +76,7 @@ private:
             const float weight = candidate.weights[patch];
             const Offset motion = candidate.motion[patch];
             const std::int16_t* other = candidate.samples.row(row + 2 * motion.y) + kBlock * block + 2 * motion.x;
-            for (int x = 0; x < kBlock; ++x) sum[x] += weight * static_cast<float>(other[x]);
+            add_weighted(other, weight, sum);
             rest -= weight;
         }
         const float share = row_share / frames;

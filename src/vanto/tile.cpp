@@ -16,6 +16,9 @@ constexpr int kSamples = 2 * kPiece;
 constexpr int kBefore = 4;
 constexpr int kSourceRows = kSamples + 10;
 constexpr int kSourceCols = 32;
+constexpr int kSameColour = kSamples / 2; // samples of a row that see one colour
+
+using Colour = float[kSameColour];
 
 // Cubic interpolation. The usual sharpness is 0.5; red and blue samples lie so far apart that a little more pays.
 struct Kernel {
@@ -42,7 +45,8 @@ struct Distance {
     explicit Distance(double d) : whole(static_cast<int>(std::floor(d))), part(static_cast<float>(d - whole)) {}
 };
 
-// The samples around the place where a piece is found in the frame. Beyond the frame its edge is repeated.
+// The samples around the place where a piece is found in the frame. Beyond the frame its edge is repeated. Even and odd
+// columns lie apart, so that those of one colour are neighbours.
 class Source {
 public:
     // `x`, `y`: the cell at which the piece begins.
@@ -54,23 +58,26 @@ public:
         for (int j = 0; j < kSourceRows; ++j) {
             if (inside) {
                 const std::uint16_t* from = frame.row(top + j) + left;
-                for (int i = 0; i < kSourceCols; ++i) samples_[j][i] = static_cast<float>(from[i]);
+                for (int i = 0; i < kSourceCols / 2; ++i) {
+                    samples_[j][0][i] = static_cast<float>(from[2 * i]);
+                    samples_[j][1][i] = static_cast<float>(from[2 * i + 1]);
+                }
                 continue;
             }
             const std::uint16_t* from = frame.row(nearest(top + j, frame.height()));
             for (int i = 0; i < kSourceCols; ++i)
-                samples_[j][i] = static_cast<float>(from[nearest(left + i, frame.width())]);
+                samples_[j][i % 2][i / 2] = static_cast<float>(from[nearest(left + i, frame.width())]);
         }
     }
 
-    // The samples from `x` on, `y` rows down, both counted from the beginning of the piece.
-    const float* at(int x, int y) const { return &samples_[y + kBefore][x + kBefore]; }
+    // Every other sample from `x` on, `y` rows down, both counted from the beginning of the piece.
+    const float* at(int x, int y) const { return &samples_[y + kBefore][(x + kBefore) % 2][(x + kBefore) / 2]; }
 
 private:
     // The nearest place inside that sees the same colour.
     static int nearest(int i, int size) { return i < 0 ? i & 1 : i >= size ? size - 2 + (i & 1) : i; }
 
-    float samples_[kSourceRows][kSourceCols];
+    float samples_[kSourceRows][2][kSourceCols / 2];
 };
 
 // Brings a piece to its place. Greens are found on every other sample of each row, so they are interpolated on their
@@ -97,29 +104,29 @@ public:
     int y() const { return y_.whole; }
     float noise() const { return noise_; }
 
-    void red_and_blue(const Source& source, int y, float* out) const {
+    // `x` is the first sample of the colour, 0 or 1.
+    void red_or_blue(const Source& source, int x, int y, Colour& out) const {
         const std::array<float, kTaps> down = down_.taps;
         const std::array<float, kTaps> across = across_.taps;
-        const float* a = source.at(-kBefore, y - 2);
-        const float* b = source.at(-kBefore, y);
-        const float* c = source.at(-kBefore, y + 2);
-        const float* d = source.at(-kBefore, y + 4);
-        float row[kSourceCols];
-        for (int x = 0; x < kSourceCols; ++x)
-            row[x] = (down[0] * a[x] + down[1] * b[x]) + (down[2] * c[x] + down[3] * d[x]);
-        for (int x = 0; x < kSamples; ++x)
-            out[x] =
-                (across[0] * row[x + 2] + across[1] * row[x + 4]) + (across[2] * row[x + 6] + across[3] * row[x + 8]);
+        const float* a = source.at(x - 2, y - 2);
+        const float* b = source.at(x - 2, y);
+        const float* c = source.at(x - 2, y + 2);
+        const float* d = source.at(x - 2, y + 4);
+        float row[kSameColour + kTaps];
+        for (int i = 0; i < kSameColour + kTaps; ++i)
+            row[i] = (down[0] * a[i] + down[1] * b[i]) + (down[2] * c[i] + down[3] * d[i]);
+        for (int i = 0; i < kSameColour; ++i)
+            out[i] = (across[0] * row[i] + across[1] * row[i + 1]) + (across[2] * row[i + 2] + across[3] * row[i + 3]);
     }
 
-    void green(const Source& source, int y, float* out) const {
-        std::fill_n(out, kSamples, 0.0f);
+    void green(const Source& source, int x, int y, Colour& out) const {
+        std::fill_n(out, kSameColour, 0.0f);
         const auto add = [&](const Tap& a, const Tap& b, const Tap& c, const Tap& d) {
-            const float* from[4] = {source.at(a.x, y + a.y), source.at(b.x, y + b.y), source.at(c.x, y + c.y),
-                                    source.at(d.x, y + d.y)};
-            for (int x = 0; x < kSamples; ++x)
-                out[x] +=
-                    (a.weight * from[0][x] + b.weight * from[1][x]) + (c.weight * from[2][x] + d.weight * from[3][x]);
+            const float* from[4] = {source.at(x + a.x, y + a.y), source.at(x + b.x, y + b.y),
+                                    source.at(x + c.x, y + c.y), source.at(x + d.x, y + d.y)};
+            for (int i = 0; i < kSameColour; ++i)
+                out[i] +=
+                    (a.weight * from[0][i] + b.weight * from[1][i]) + (c.weight * from[2][i] + d.weight * from[3][i]);
         };
         // Written out, as compilers make slow code of the loop.
         add(greens_[0], greens_[1], greens_[2], greens_[3]);
@@ -146,21 +153,16 @@ void shift_piece(const Source& source, const RawLayout& layout, const PieceShift
     constexpr float kLift = 32768.5f; // makes cutting off the fraction a rounding
     const auto unit = static_cast<float>(kSampleUnit << layout.shift);
     for (int y = 0; y < kSamples; ++y) {
-        float others[kSamples];
-        float greens[kSamples];
-        shift.red_and_blue(source, y, others);
-        shift.green(source, y, greens);
-        float is_green[kSamples];
-        float lift[kSamples];
-        for (int x = 0; x < kSamples; ++x) {
-            is_green[x] = (x + y + layout.green) % 2 == 0 ? 1.0f : 0.0f;
-            lift[x] =
-                kLift - static_cast<float>(kSampleUnit * layout.black[static_cast<std::size_t>(y % 2 * 2 + x % 2)]);
-        }
+        const int green = (y + layout.green) % 2; // the first one's column
+        Colour colours[2];                        // of even and odd columns
+        shift.green(source, green, y, colours[green]);
+        shift.red_or_blue(source, 1 - green, y, colours[1 - green]);
+        const int* black = &layout.black[static_cast<std::size_t>(y % 2 * 2)];
+        const float lift[2] = {kLift - static_cast<float>(kSampleUnit * black[0]),
+                               kLift - static_cast<float>(kSampleUnit * black[1])};
         std::int16_t* out = &tile.samples[top + y][left];
         for (int x = 0; x < kSamples; ++x) {
-            const float value = others[x] + is_green[x] * (greens[x] - others[x]);
-            const float lifted = std::min(std::max(value * unit + lift[x], 0.0f), 65535.0f);
+            const float lifted = std::min(std::max(colours[x % 2][x / 2] * unit + lift[x % 2], 0.0f), 65535.0f);
             out[x] = static_cast<std::int16_t>(static_cast<int>(lifted) - 32768);
         }
     }
