@@ -41,12 +41,18 @@ TEST(GpuMerge, FailingLeavesASingleFrameAndTheProcessorMergesFromThenOn) {
     EXPECT_NE(short_of_memory.record.ending, Ending::kFallback);
     EXPECT_TRUE(engine->use_plexo);
 
-    opencl_probe::fail_call(calls / 2);
-    tools::Capture third = simulated;
-    EngineShot failing(third);
-    EXPECT_EQ(failing.run(engine, std::nullopt), kGpuFailed);
-    EXPECT_EQ(failing.record.ending, Ending::kFallback);
-    EXPECT_NEAR(brightness(failing.output), merged, merged * 0.4); // without the fusion's tone
+    // Not every call matters: some only ask the driver for advice.
+    int result = KEL_NYXE_OK;
+    for (int call = calls / 2; result % KEL_NYXE_MERGED_NOT_FUSED == KEL_NYXE_OK && call < calls / 2 + 4; ++call) {
+        opencl_probe::fail_call(call);
+        tools::Capture third = simulated;
+        EngineShot failing(third);
+        result = failing.run(engine, std::nullopt);
+        if (result != kGpuFailed) continue;
+        EXPECT_EQ(failing.record.ending, Ending::kFallback);
+        EXPECT_NEAR(brightness(failing.output), merged, merged * 0.4); // without the fusion's tone
+    }
+    EXPECT_EQ(result, kGpuFailed);
 
     opencl_probe::fail_call(0);
     tools::Capture fourth = simulated;
