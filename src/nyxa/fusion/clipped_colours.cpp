@@ -16,8 +16,14 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kBlock = 8; // samples of the frame for one pixel of the small pictures, in both directions
 constexpr float kClipped = 0.97f;
+
+// Samples of the frame for one pixel of the small pictures, in both directions. They grow with the frame, or the search
+// around each of them would take four times as long for twice the width, and so would their number.
+int block_side(const cv::Mat& frame) {
+    constexpr int kSide = 8, kWidth = 2048;
+    return kSide * ((frame.cols + kWidth - 1) / kWidth);
+}
 
 float brightest(const cv::Vec3f& colour) { return std::max({colour[0], colour[1], colour[2]}); }
 
@@ -37,15 +43,15 @@ public:
         return scale_ * cv::Vec3f(sample(kRed), green, sample(kBlue));
     }
 
-    cv::Mat small() const {
-        constexpr float kCells = kBlock * kBlock / 4;
-        cv::Mat means(samples_.rows / kBlock, samples_.cols / kBlock, CV_32FC3);
-        parallel_rows(means.rows, kBlock * samples_.cols, [&](int row) {
+    cv::Mat small(int block) const {
+        const auto cells = static_cast<float>(block * block / 4);
+        cv::Mat means(samples_.rows / block, samples_.cols / block, CV_32FC3);
+        parallel_rows(means.rows, block * samples_.cols, [&](int row) {
             for (int column = 0; column < means.cols; ++column) {
                 cv::Vec3f sum(0, 0, 0);
-                for (int y = kBlock * row; y < kBlock * (row + 1); y += 2)
-                    for (int x = kBlock * column; x < kBlock * (column + 1); x += 2) sum += cell(x, y);
-                means.at<cv::Vec3f>(row, column) = sum / kCells;
+                for (int y = block * row; y < block * (row + 1); y += 2)
+                    for (int x = block * column; x < block * (column + 1); x += 2) sum += cell(x, y);
+                means.at<cv::Vec3f>(row, column) = sum / cells;
             }
         });
         return means;
@@ -141,7 +147,8 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
     if (ghosts.empty() || cv::countNonZero(ghosts) == 0) return;
     const float white = brighter.gain * static_cast<float>(white_level(brighter.bits));
     const ColourView bright(brighter, white, bayer), dark(darker, white, bayer);
-    const cv::Mat seen = bright.small(), light = dark.small();
+    const int block = block_side(mixed);
+    const cv::Mat seen = bright.small(block), light = dark.small(block);
     cv::Mat moved;
     cv::resize(ghosts, moved, seen.size(), 0, 0, cv::INTER_NEAREST);
 
@@ -170,12 +177,16 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
             sample += static_cast<std::int32_t>(unsure * std::max(missing, 0.0f));
         }
     };
-    parallel_rows(seen.rows, kBlock * mixed.cols, [&](int row) {
+    // The last blocks take what is left of the frame.
+    const auto end = [&](int index, int count, int samples) {
+        return index + 1 < count ? block * (index + 1) : samples;
+    };
+    parallel_rows(seen.rows, block * mixed.cols, [&](int row) {
         for (int column = 0; column < seen.cols; ++column) {
             if (moved.at<std::uint8_t>(row, column) == 0) continue;
             const Surroundings around(seen, found, column, row);
-            for (int y = kBlock * row; y < kBlock * (row + 1); y += 2)
-                for (int x = kBlock * column; x < kBlock * (column + 1); x += 2) restore_cell(x, y, around);
+            for (int y = block * row; y < end(row, seen.rows, mixed.rows); y += 2)
+                for (int x = block * column; x < end(column, seen.cols, mixed.cols); x += 2) restore_cell(x, y, around);
         }
     });
 }
