@@ -1,16 +1,20 @@
 // A whole 12-megapixel capture: the time of every stage, and the memory that the run takes beyond the caller's frames.
+// Then as a camera takes them: the first capture of a context, and the others one after the other.
 //     capture_bench [MERGE [REPEATS [AI [CAMERA_STATE ...]]]]
 // MERGE is mf, lumfa or gpu; AI is 0 without the denoiser, 1 with it. Several camera states take turns, so that other
 // work on the machine burdens them alike.
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <map>
 #include <string>
+#include <vector>
 
 #include <malloc.h>
+#include <sys/resource.h>
 
 #include "night_shot/shot.h"
 #include "simulator/capture.h"
@@ -48,6 +52,44 @@ void run(const nyxe::sim::SimulatedCapture& original, const nyxe::tools::Options
     if (shot.result != 0) std::printf("result %d\n", shot.result);
 }
 
+void add_frames(void* context, nyxe::tools::Capture& capture) {
+    for (std::size_t i = 0; i < capture.frames.size(); ++i) {
+        _tag_RAWInputList list = {};
+        list.camera_state = 3;
+        list.index = static_cast<std::uint32_t>(i);
+        list.count = static_cast<std::uint32_t>(capture.frames.size());
+        list.frames[0] = capture.descriptor(static_cast<int>(i));
+        list.ev[0] = capture.frames[i].ev;
+        KEL_NYXE_AddOneInputInfo(context, &capture.frames[i].info, &list);
+    }
+}
+
+void run_as_camera(const nyxe::sim::SimulatedCapture& original, int captures) {
+    void* context = nullptr;
+    int result = KEL_NYXE_Init(&context, original.camera_mode, 3, original.width, original.height);
+    if (result == KEL_NYXE_OK) result = KEL_NYXE_PreProcess(context);
+    std::vector<std::uint16_t> samples;
+    for (int i = 0; i < captures && result == KEL_NYXE_OK; ++i) {
+        nyxe::tools::Capture capture = original;
+        _tag_RAWInputList output = {};
+        output.camera_state = 3;
+        output.count = 1;
+        output.frames[0] = nyxe::tools::output_image(capture, samples);
+        add_frames(context, capture);
+        __tag_rect valid = {};
+        rusage before, after;
+        getrusage(RUSAGE_SELF, &before);
+        const auto start = std::chrono::steady_clock::now();
+        result = KEL_NYXE_Process(context, nullptr, &output, nullptr, 0, &valid, nullptr, nullptr, 0, 0);
+        const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
+        getrusage(RUSAGE_SELF, &after);
+        std::printf("capture %d of a context: result %d, %.0f ms, %ld new pages\n", i + 1, result, taken.count(),
+                    after.ru_minflt - before.ru_minflt);
+    }
+    KEL_NYXE_PostProcess(context);
+    KEL_NYXE_Uninit(&context);
+}
+
 } // namespace
 
 int main(int count, char** arguments) {
@@ -75,4 +117,5 @@ int main(int count, char** arguments) {
         for (const auto& [stage, taken] : best.stages) std::printf("    %-14s %8.1f ms\n", stage.c_str(), taken);
         std::printf("    %-14s %8.0f MiB\n", "memory", best.peak);
     }
+    run_as_camera(original, repeats);
 }
