@@ -1,5 +1,5 @@
-// Everything the caller passes is checked here, before anything runs. The checks answer KEL_NYXE_OK or
-// KEL_NYXE_ERR_INVALID_PARAM, and a log line says what is wrong.
+// What a single frame and its metadata must be like. Whether the frames of a capture fit together is checked by the
+// sessions. Answers are KEL_NYXE_OK or KEL_NYXE_ERR_INVALID_PARAM, and a log line says what is wrong.
 #pragma once
 
 #include <cstdint>

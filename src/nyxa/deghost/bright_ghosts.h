@@ -1,4 +1,4 @@
-// Where something bright has moved, the exposure below the reference shows alone.
+// Where something bright has moved, the picture shows a darker exposure alone: this rids it of its flaws there.
 #pragma once
 
 #include <vector>
