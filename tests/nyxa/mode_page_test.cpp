@@ -1,0 +1,86 @@
+// The page on camera modes, beside what the modes really do.
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <regex>
+#include <set>
+#include <string>
+#include <tuple>
+
+#include <gtest/gtest.h>
+
+#include "nyxa/tuning/tuning.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kUntuned = 530;
+
+struct Light {
+    float gain;
+    std::uint32_t lux;
+    bool faces;
+    int state;
+};
+
+CaptureTuning tune(const Light& light, int mode) {
+    DSKMG_Param param;
+    param.cameramode = mode;
+    param.camerastate = light.state;
+    param.faceInfo.face_cnt = light.faces;
+    param.user_param.present = 1;
+    std::fill(std::begin(param.user_param.words), std::end(param.user_param.words), user_param::kNoOverride);
+    param.user_param.words[10] = 1; // the black level of the greens, which few modes leave to the caller
+    _tag_RAWImage frame;
+    frame.totalGain = frame.sensorGain = light.gain;
+    frame.luxIndex = light.lux;
+    frame.shutter = 0.1f;
+    return config_ny_param(param, std::vector<_tag_RAWImage>(3, frame));
+}
+
+// What modes change.
+auto choices(const CaptureTuning& t) {
+    return std::tuple(t.bright_ness, t.curve_highlight, t.tone_contrast, t.tone_length, t.ai_intensity,
+                      t.ai_intensity_low, t.vanto_strength, t.vanto_level, t.sharpness, t.ghost_base_thr, t.csvar,
+                      t.lowlow_level, t.plexo_gain_div, t.use_portrait, t.purple_reduce_low, t.purple.green,
+                      t.lsc_strength, t.merge_mode, t.lumfa.has_value(), t.dark_limits.dim_range, t.green_bl_offset,
+                      t.max_mf_frames, t.ignore_digital_gain, t.portrait_mode, t.even_noisy_greens);
+}
+
+// Whether a mode differs from others in any light.
+bool is_tuned(int mode) {
+    for (const float gain : {7.0f, 300.0f})
+        for (const std::uint32_t lux : {390u, 490u})
+            for (const bool faces : {false, true})
+                for (const int state : {2, 3}) {
+                    const Light light = {gain, lux, faces, state};
+                    if (choices(tune(light, mode)) != choices(tune(light, kUntuned))) return true;
+                }
+    return false;
+}
+
+// The codes that the page names, alone or as "5377 to 5379".
+std::set<int> documented_modes() {
+    std::ifstream file(NYXE_CAMERA_MODES);
+    const std::string page(std::istreambuf_iterator<char>(file), {});
+    const std::regex codes("([0-9]{3,4})(?: to ([0-9]{3,4}))?");
+    std::set<int> modes;
+    for (std::sregex_iterator code(page.begin(), page.end(), codes), end; code != end; ++code) {
+        const int first = std::stoi((*code)[1]), last = (*code)[2].matched ? std::stoi((*code)[2]) : first;
+        for (int mode = first; mode <= last; ++mode)
+            if (mode > 100) modes.insert(mode); // less is a share
+    }
+    return modes;
+}
+
+} // namespace
+
+TEST(Tuning, ThePageOnCameraModesNamesThoseThatAreTuned) {
+    std::set<int> tuned;
+    for (int mode = 1; mode < 6000; ++mode)
+        if (is_tuned(mode)) tuned.insert(mode);
+    EXPECT_EQ(documented_modes(), tuned);
+}
+
+} // namespace nyxe
