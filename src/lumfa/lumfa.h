@@ -38,6 +38,4 @@ struct md {
 // serve as working memory.
 int lumfa_run(md& record);
 
-ModuleVersionInfo lumfa_version();
-
 } // namespace nyxe

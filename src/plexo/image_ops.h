@@ -9,7 +9,6 @@ namespace nyxe::plexo {
 using ocl::OclEnv;
 using ocl::OclMem;
 
-void OclCopyDataBuffer2buffer(OclEnv& env, const OclMem& from, const OclMem& to);
 void OclSetZero(OclEnv& env, const OclMem& floats);
 
 // Frames the source with copies of its outermost pixels; `to` is `border` larger on every side.

@@ -166,15 +166,6 @@ void denoise(cv::Mat& frame, const std::vector<raw::NoiseScale>& scales,
 
 } // namespace
 
-void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits) {
-    QV_ASSERT(bits <= 15);
-    // Fits 16 bits together with the noise of all levels.
-    const int threshold = std::clamp(truncate<int>(8.0f * static_cast<float>(1 << (bits - 10)) * strength), 0, 16384);
-    PRAX_qv::logPrint(PRAX_qv::kDebug, "wavelet threshold=%d", threshold);
-    const std::array<int, 4> levels = level_thresholds(static_cast<float>(threshold));
-    denoise(frame, {}, {levels, levels, levels, levels}, static_cast<int>(white_level(bits)));
-}
-
 void wavelet_denoise_by_noise(cv::Mat& frame, float deviations, int bits) {
     QV_ASSERT(bits <= 15);
     const int white = static_cast<int>(white_level(bits));

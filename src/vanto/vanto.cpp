@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
 #include <new>
 
 #include <opencv2/core.hpp>
@@ -21,37 +19,12 @@ namespace nyxe {
 
 using namespace vanto;
 
-namespace {
-
-// Tells which frames are there, when they come one by one.
-class Arrivals {
-public:
-    void arrive(int frame) {
-        const std::lock_guard lock(mutex_);
-        arrived_ |= 1u << frame;
-        changed_.notify_all();
-    }
-    void wait_for(std::size_t frame) {
-        std::unique_lock lock(mutex_);
-        changed_.wait(lock, [&] { return (arrived_ >> frame & 1) != 0; });
-    }
-
-private:
-    std::mutex mutex_;
-    std::condition_variable changed_;
-    std::uint32_t arrived_ = 0;
-};
-
-} // namespace
-
 struct VANTOHandle {
     explicit VANTOHandle(void* manager) : memory_manager(manager) {}
 
     void* memory_manager;
     VANTOrawInfo info;
     std::function<bool()> cancelled = [] { return false; };
-    VantoWorkMode mode = VantoWorkMode::kAllFramesReady;
-    Arrivals arrivals;
     OvlxImage format{}; // of the frames
     Burst burst;
     std::vector<AlignedFrame> aligned;
@@ -94,19 +67,15 @@ RawLayout layout_of(const VANTOrawInfo& info, const OvlxImage& frame) {
 
 // Nothing when cancelled.
 std::vector<AlignedFrame> align_frames(VANTOHandle& handle) {
-    const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
     Burst& burst = handle.burst;
     const auto reference = static_cast<std::size_t>(burst.reference);
-    if (one_by_one) handle.arrivals.wait_for(reference);
     burst.noise = measure_noise(burst.frames[reference], burst.layout);
     BurstAlignment alignment(burst);
     std::vector<AlignedFrame> aligned;
-    const std::size_t at_once = one_by_one ? 1 : kFramesAtOnce;
     while (aligned.size() < burst.frames.size()) {
         if (handle.cancelled()) return {};
         const std::size_t first = aligned.size();
-        if (one_by_one) handle.arrivals.wait_for(first);
-        for (AlignedFrame& frame : alignment.align(first, std::min(at_once, burst.frames.size() - first)))
+        for (AlignedFrame& frame : alignment.align(first, std::min(kFramesAtOnce, burst.frames.size() - first)))
             aligned.push_back(std::move(frame));
     }
     return aligned;
@@ -136,12 +105,6 @@ void KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info) {
 
 void KVANTO_SetCancelled(VANTOHandle& handle, std::function<bool()> cancelled) {
     handle.cancelled = std::move(cancelled);
-}
-
-void KVANTO_WorkModeSet(VANTOHandle& handle, VantoWorkMode mode) { handle.mode = mode; }
-
-void KVANTO_FrameReady(VANTOHandle& handle, int frame) {
-    if (frame >= 0 && frame < KEL_NYXE_MAX_FRAMES) handle.arrivals.arrive(frame);
 }
 
 int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference) {
@@ -196,8 +159,6 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
                     mergers[static_cast<std::size_t>(worker)].merge(tile % cols * core, tile / cols * core, result);
             });
         }
-        if (params.tone)
-            TonemappingBayerResultWithGuided(result, handle.burst.layout, handle.info.fISPGain, *params.tone);
         return static_cast<int>(KEL_NYXE_OK);
     });
 }

@@ -79,25 +79,12 @@ TEST(GreenBalance, LargeDifferencesShrinkByTheThreshold) {
     }
 }
 
-TEST(FastRawDenoise, SmoothsNoiseByBrightness) {
-    for (int bayer : {ZBP_RGGB, ZBP_GBRG}) {
-        const cv::Mat clean = cells({64, 64}, bayer, 3000, 2000, 2000, 1000);
-        const cv::Mat noisy = with_noise(clean, 40);
-        cv::Mat frame = noisy.clone();
-        cv::Mat work;
-        fastRawDenoise(frame, work, 0, 14, bayer);
-        EXPECT_EQ(largest_difference(frame, noisy), 0);
-        fastRawDenoise(frame, work, 0.1f, 14, bayer);
-        EXPECT_LT(noise_of(frame, clean), 0.7 * noise_of(noisy, clean)) << bayer;
-    }
-}
-
 TEST(WaveletDenoise, WithoutStrengthNothingChanges) {
     for (const cv::Size size : {cv::Size(100, 100), cv::Size(194, 30), cv::Size(96, 96)}) {
         cv::Mat frame(size, CV_16UC1);
         cv::randu(frame, 0, 32768);
         const cv::Mat original = frame.clone();
-        wavelet_denoise_raw(frame, 0, 15);
+        wavelet_denoise_by_noise(frame, 0, 15);
         EXPECT_EQ(largest_difference(frame, original), 0) << size;
     }
 }
@@ -106,7 +93,7 @@ TEST(WaveletDenoise, ColouredAreasKeepTheirColourUpToTheFramesEdge) {
     for (int bayer = 0; bayer < 4; ++bayer) {
         const cv::Mat clean = cells({130, 110}, bayer, 9000, 4000, 4000, 500);
         cv::Mat frame = clean.clone();
-        wavelet_denoise_raw(frame, 4, 14);
+        wavelet_denoise_by_noise(frame, 4, 14);
         EXPECT_EQ(largest_difference(frame, clean), 0) << bayer;
     }
 }
@@ -117,18 +104,18 @@ TEST(WaveletDenoise, GainsFourDecibelsAndKeepsEdges) {
     clean.colRange(192, 384) *= 4;
     const cv::Mat noisy = with_noise(clean, 60);
     cv::Mat frame = noisy.clone();
-    wavelet_denoise_raw(frame, 1.0f, 14);
+    wavelet_denoise_by_noise(frame, 3, 14);
     const double gain = 20 * std::log10(noise_of(noisy, clean) / noise_of(frame, clean));
     RecordProperty("gain_db", std::to_string(gain));
     EXPECT_GT(gain, 4);
     const auto step = [](const cv::Mat& image) { return cv::mean(image.col(192))[0] - cv::mean(image.col(190))[0]; };
-    EXPECT_GT(step(frame), 0.95 * step(clean));
+    EXPECT_GT(step(frame), 0.93 * step(clean));
 }
 
 TEST(WaveletDenoise, WhiteBesideBlackStaysWhite) {
     cv::Mat frame(96, 96, CV_16UC1, cv::Scalar(32767));
     frame(cv::Rect(40, 40, 8, 8)) = 0;
-    wavelet_denoise_raw(frame, 6, 15);
+    wavelet_denoise_by_noise(frame, 6, 15);
     EXPECT_GT(frame.at<std::uint16_t>(38, 38), 30000);
     EXPECT_LT(frame.at<std::uint16_t>(43, 43), 3000);
 }

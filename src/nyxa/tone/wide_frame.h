@@ -11,8 +11,6 @@
 
 namespace nyxe {
 
-constexpr int kWideBits = 18;
-
 // The samples of a 2 x 2 square, 0..1.
 struct Cell {
     float r, g_on_red, g_on_blue, b;
