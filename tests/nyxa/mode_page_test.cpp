@@ -1,9 +1,10 @@
 // The page on camera modes, beside what the modes really do.
 #include <algorithm>
+#include <cctype>
 #include <fstream>
 #include <iterator>
-#include <regex>
 #include <set>
+#include <sstream>
 #include <string>
 #include <tuple>
 
@@ -63,13 +64,19 @@ bool is_tuned(int mode) {
 // The codes that the page names, alone or as "5377 to 5379".
 std::set<int> documented_modes() {
     std::ifstream file(NYXE_CAMERA_MODES);
-    const std::string page(std::istreambuf_iterator<char>(file), {});
-    const std::regex codes("([0-9]{3,4})(?: to ([0-9]{3,4}))?");
+    std::string page(std::istreambuf_iterator<char>(file), {});
+    std::replace_if(
+        page.begin(), page.end(), [](unsigned char c) { return !std::isalnum(c); }, ' ');
+    std::istringstream words(page);
     std::set<int> modes;
-    for (std::sregex_iterator code(page.begin(), page.end(), codes), end; code != end; ++code) {
-        const int first = std::stoi((*code)[1]), last = (*code)[2].matched ? std::stoi((*code)[2]) : first;
-        for (int mode = first; mode <= last; ++mode)
-            if (mode > 100) modes.insert(mode); // less is a share
+    int last = 0;
+    bool range = false;
+    for (std::string word; words >> word; range = word == "to") {
+        if (!std::all_of(word.begin(), word.end(), [](unsigned char c) { return std::isdigit(c); })) continue;
+        const int number = std::stoi(word);
+        if (number > 100) // less is a share
+            for (int mode = range ? last : number; mode <= number; ++mode) modes.insert(mode);
+        last = number;
     }
     return modes;
 }
