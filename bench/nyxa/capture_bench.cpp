@@ -64,7 +64,11 @@ void add_frames(void* context, nyxe::tools::Capture& capture) {
     }
 }
 
+// In MiB.
+double plane_size(const nyxe::tools::Capture& capture) { return 2.0 * capture.width * capture.height / (1 << 20); }
+
 void run_as_camera(const nyxe::sim::SimulatedCapture& original, int captures) {
+    const double before_all = memory("VmRSS");
     void* context = nullptr;
     int result = KEL_NYXE_Init(&context, original.camera_mode, 3, original.width, original.height);
     if (result == KEL_NYXE_OK) result = KEL_NYXE_PreProcess(context);
@@ -76,6 +80,8 @@ void run_as_camera(const nyxe::sim::SimulatedCapture& original, int captures) {
         output.count = 1;
         output.frames[0] = nyxe::tools::output_image(capture, samples);
         add_frames(context, capture);
+        const double frames = plane_size(capture) * static_cast<double>(capture.frames.size() + 1);
+        reset_peak();
         __tag_rect valid = {};
         rusage before, after;
         getrusage(RUSAGE_SELF, &before);
@@ -83,8 +89,9 @@ void run_as_camera(const nyxe::sim::SimulatedCapture& original, int captures) {
         result = KEL_NYXE_Process(context, nullptr, &output, nullptr, 0, &valid, nullptr, nullptr, 0, 0);
         const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
         getrusage(RUSAGE_SELF, &after);
-        std::printf("capture %d of a context: result %d, %.0f ms, %ld new pages\n", i + 1, result, taken.count(),
-                    after.ru_minflt - before.ru_minflt);
+        std::printf("capture %d of a context: result %d, %.0f ms, %.0f MiB at most, %.0f afterwards, %ld new pages\n",
+                    i + 1, result, taken.count(), memory("VmHWM") - before_all - frames,
+                    memory("VmRSS") - before_all - frames, after.ru_minflt - before.ru_minflt);
     }
     KEL_NYXE_PostProcess(context);
     KEL_NYXE_Uninit(&context);
@@ -107,6 +114,7 @@ int main(int count, char** arguments) {
     if (states.empty()) states[3];
 
     const sim::SimulatedCapture original = sim::simulate(sim::street_scene(4096, 3072));
+    run_as_camera(original, repeats); // first, so that its memory is that of a fresh process
     for (int i = 0; i < repeats; ++i)
         for (auto& [state, best] : states) {
             options.camera_state = state;
@@ -117,5 +125,4 @@ int main(int count, char** arguments) {
         for (const auto& [stage, taken] : best.stages) std::printf("    %-14s %8.1f ms\n", stage.c_str(), taken);
         std::printf("    %-14s %8.0f MiB\n", "memory", best.peak);
     }
-    run_as_camera(original, repeats);
 }
