@@ -1,6 +1,6 @@
 // How much of a dark scene's faint texture each merge keeps, and how much noise it takes away. Without photos it draws
 // the scene.   dark_bench [--light STOPS] [--gain LIST] [--shake LIST] [--seed N] [--width N] [--camera] [--blur LIST]
-// [PHOTO]...
+// [--merge gpu|vanto|mf|lumfa] [PHOTO]...
 // With --blur, how far the hand moves within a frame, it tells what blur costs instead. "street", "room" and "dusk" are
 // drawn photos.
 #include <cmath>
@@ -123,6 +123,15 @@ sim::Scene scene_of(const std::string& photo, int width, int height) {
     std::exit(1);
 }
 
+MergeMode mode_of(const std::string& merge) {
+    if (merge == "gpu") return MergeMode::kPlexo;
+    if (merge == "vanto") return MergeMode::kVanto;
+    if (merge == "mf") return MergeMode::kMfImpl;
+    if (merge == "lumfa") return MergeMode::kLumfa;
+    std::fprintf(stderr, "%s: no merge\n", merge.c_str());
+    std::exit(1);
+}
+
 // What each merge keeps of the gain and the detail that it has without blur, and whether the sharpest frame leads.
 class BlurCosts {
 public:
@@ -219,6 +228,8 @@ int main(int argc, char** argv) {
             shakes = numbers(argv[++i]);
         else if (more && !std::strcmp(argv[i], "--blur"))
             blurs = numbers(argv[++i]);
+        else if (more && !std::strcmp(argv[i], "--merge"))
+            modes = {mode_of(argv[++i])};
         else if (more && !std::strcmp(argv[i], "--seed"))
             seed = static_cast<unsigned>(std::atoi(argv[++i]));
         else if (more && !std::strcmp(argv[i], "--width"))

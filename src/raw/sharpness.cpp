@@ -88,7 +88,8 @@ cv::Point shift_between(const cv::Mat& first, const cv::Mat& other, int cells_ac
     constexpr double kFarthest = 0.125; // of the width: more is a mistake
     cv::Mat window;
     cv::createHanningWindow(window, first.size(), CV_32F);
-    cv::Point2d shift = cv::phaseCorrelate(first, other, window);
+    // Pictures of some sizes it changes, and the first one serves several comparisons at once.
+    cv::Point2d shift = cv::phaseCorrelate(first.clone(), other.clone(), window);
     // OpenCV is half a pixel off where it fills the picture up to an odd size.
     shift -= cv::Point2d(cv::getOptimalDFTSize(first.cols) % 2, cv::getOptimalDFTSize(first.rows) % 2) / 2;
     if (!(std::hypot(shift.x, shift.y) < kFarthest * first.cols)) return {};

@@ -3,6 +3,7 @@
 
 #include "burst/every_merge.h"
 #include "raw/frame_selection.h"
+#include "raw/sharpness.h"
 
 namespace nyxe {
 
@@ -42,6 +43,20 @@ TEST(BlurredBurst, SharpestFrameLeadsInTheDark) {
                 std::vector<_tag_RAWImage> frames = capture.records();
                 EXPECT_EQ(select_frames_1(frames, kFrames, kFrames, faceInfo()), sharpest(capture));
             }
+}
+
+TEST(BlurredBurst, ItsSharpnessIsTheSameHoweverOftenItIsMeasured) {
+    sim::SimulatedCapture capture = blurred(sim::dusk_scene(kWidth, kHeight), 16, 16, 1);
+    std::vector<GreenSamples> greens;
+    for (const _tag_RAWImage& frame : capture.records()) greens.push_back(greens_of(frame));
+    std::vector<float> first;
+    for (int i = 0; i < 10; ++i) {
+        std::vector<float> contrasts;
+        for (const Sharpness& own : compare_sharpness(greens, {0, 0, kWidth / 2, kHeight / 2}))
+            contrasts.push_back(own.contrast);
+        if (i == 0) first = contrasts;
+        EXPECT_EQ(contrasts, first);
+    }
 }
 
 // A blurred frame takes away noise, but nothing of what the sharp one shows. What moves leaves no ghost either.
