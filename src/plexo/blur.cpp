@@ -55,9 +55,9 @@ std::vector<cv::Mat> cut_pieces(OclMfState& state, const OclMem& lum, int margin
     const int side = kSide + 2 * margin;
     const int count = static_cast<int>(state.pieces.size());
     const OclMem cut = OclMem::OclMemCreate(state.env, count * side, side, Elem::kF32);
-    state.env.launch("Knl_cut_pieces", "cut_pieces", {side, count * side}, {side, 1}, lum, lum.pitch, lum.cols,
-                     lum.rows, state.flow, state.flow.pitch, moved ? 1 : 0, state.pieceCorners, margin, cut, cut.pitch,
-                     side);
+    state.env.launch("Knl_cut_pieces", "cut_pieces", {side, count * side}, {side, 1}, lum, state.flow,
+                     merge_shapes(state), state.pieceCorners, gpu::Pieces{kSide, margin, moved ? 1 : 0}, cut,
+                     cut.pitch);
     cv::Mat all(count * side, side, CV_32FC1, cv::Scalar(0));
     cut.OclMemRead(state.env, all.data, all.step);
     std::vector<cv::Mat> pieces;
@@ -84,7 +84,7 @@ void take_reference(OclMfState& state) {
 
 } // namespace
 
-cl_float4 as_argument(const HandSteps& way) { return {{way.step.x, way.step.y, way.half, way.whole}}; }
+gpu::HandWay as_argument(const HandSteps& way) { return {way.step.x, way.step.y, way.half, way.whole}; }
 
 void OclChoosePieces(OclMfState& state) {
     state.pieces = state.small_gray.empty() ? std::vector<cv::Point>() : choose_pieces(state.small_gray);
@@ -103,8 +103,8 @@ void OclFindBlur(OclMfState& state) {
     state.way = way * std::sqrt(squares / way.dot(way));
     const OclMem& lum = state.lumRef;
     ensure_size(state.env, state.lumBlurred, lum.rows, lum.cols, Elem::kI16);
-    state.env.launch("Knl_blur", "OclFindBlur", {lum.cols, lum.rows}, {32, 16}, lum, state.lumBlurred, lum.pitch,
-                     lum.cols, lum.rows, as_argument(HandSteps(state.way)));
+    state.env.launch("Knl_blur", "OclFindBlur", {lum.cols, lum.rows}, {32, 16}, lum, state.lumBlurred, shape_of(lum),
+                     as_argument(HandSteps(state.way)));
 }
 
 } // namespace nyxe::plexo

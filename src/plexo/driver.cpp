@@ -30,10 +30,9 @@ void make_output(OclMfState& state, void* output, int fd) {
 
 // For a reference that stays alone.
 void start_accumulator(OclMfState& state) {
-    const OclMem& yuv = state.yuvRef;
-    const WorkSize pixels = {yuv.cols / 3, yuv.rows};
-    state.env.launch("Knl_Fusion_1", "Fusion_1_kernel_ocl", pixels, {64, 8}, yuv, yuv.pitch, state.accum,
-                     state.accum.pitch, pixels.x, pixels.y);
+    const gpu::Shape shape = shape_of(state.yuvRef, 3);
+    state.env.launch("Knl_Fusion_1", "Fusion_1_kernel_ocl", {shape.cols, shape.rows}, {64, 8}, state.yuvRef,
+                     state.accum, shape);
 }
 
 void demosaic(OclMfState& state) {
@@ -142,7 +141,7 @@ void OclNormalize(OclMfState& state, void* output) {
     const plexo_tuning& param = state.param;
     if (state.merged == 1) start_accumulator(state);
     state.env.launch("Knl_Normalize", "OclNormalize", {(param.cols + 7) / 8, param.rows}, {64, 16}, state.accum,
-                     state.accum.pitch, state.output, state.output.pitch, param.whiteLevel, kFullRange);
+                     shape_of(state.accum, 3), state.output, shape_of(state.output, 3), param.whiteLevel, kFullRange);
     state.env.finish();
     if (state.output.over_host_memory())
         state.output.publish_to_host(state.env);

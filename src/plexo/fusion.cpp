@@ -66,17 +66,12 @@ float measured_noise(OclMfState& state) {
 void compare(OclMfState& state, const OclMem& reference) {
     constexpr const char* kName = "warp_diff_kernel_ocl";
     constexpr WorkSize kLocal = {32, 16};
-    constexpr int kHalf = 0; // the flow is as large as the luminance
     const OclMem& lum = state.lumCur;
-    const OclMem& flow = state.flow;
-    const int last_row = flow.rows - 1;
-    const int last_column = flow.cols / 2 - 1;
-    state.env.launch("Knl_warp_diff", kName, {lum.cols, lum.rows}, kLocal, lum, lum.pitch, lum.cols, lum.rows, flow,
-                     flow.pitch, last_row, last_column, kHalf, 1.0f, reference, state.noiseRef, state.diff, lum.pitch,
-                     lum.cols, lum.rows);
+    const gpu::MergeShapes shapes = merge_shapes(state);
+    state.env.launch("Knl_warp_diff", kName, {lum.cols, lum.rows}, kLocal, lum, reference, state.flow, state.noiseRef,
+                     state.diff, shapes);
     state.env.launch("Knl_warp_diff_colour", kName, {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, kLocal, state.yuvCur,
-                     state.yuvRef, state.yuvRef.pitch, flow, flow.pitch, state.noiseRef, state.diff, lum.pitch,
-                     lum.cols, lum.rows);
+                     state.yuvRef, state.flow, state.noiseRef, state.diff, shapes);
 }
 
 // Where the reference shows fine structure that the blurred frame lacks.
@@ -84,21 +79,24 @@ void weigh_structure(OclMfState& state) {
     constexpr const char* kName = "weigh_structure";
     const OclMem& lum = state.lumRef;
     state.env.launch("Knl_lost_7x7_step1", kName, {quarters(lum.cols), lum.rows}, {32, 1}, lum, state.lumBlurred,
-                     lum.pitch, state.boxSum, lum.cols, lum.rows);
+                     state.boxSum, shape_of(lum));
     state.env.launch("Knl_lost_7x7_step2", kName, {eighths(lum.cols), lum.rows}, {128, 4}, state.boxSum, state.noiseRef,
-                     lum.pitch, state.weight, lum.cols, lum.rows, HandSteps(state.way).noise_lost() / kNoiseOfTwo);
+                     state.weight, shape_of(lum), HandSteps(state.way).noise_lost() / kNoiseOfTwo);
 }
 
 } // namespace
 
+gpu::MergeShapes merge_shapes(const OclMfState& state) {
+    return {shape_of(state.yuvRef, 3), shape_of(state.lumRef), shape_of(state.flow, 2)};
+}
+
 void expect_noise(OclMfState& state, float scale) {
-    const OclMem& sum = state.boxSum;
-    const OclMem& noise = state.noiseRef;
-    state.env.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(sum.cols), sum.rows}, {16, 8},
-                     state.lumRef, state.lumRef.pitch, sum, sum.pitch, sum.cols, sum.rows);
-    state.env.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {eighths(noise.cols), noise.rows}, {64, 1}, sum,
-                     sum.pitch, noise, noise.pitch, noise.cols, noise.rows, state.param.noiseA * scale,
-                     state.param.noiseB * scale);
+    const OclMem& lum = state.lumRef;
+    const gpu::NoiseModel model = {state.param.noiseA * scale, state.param.noiseB * scale};
+    state.env.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(lum.cols), lum.rows}, {16, 8}, lum,
+                     state.boxSum, shape_of(lum));
+    state.env.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {eighths(lum.cols), lum.rows}, {64, 1},
+                     state.boxSum, state.noiseRef, shape_of(lum), model);
 }
 
 void warp_diff_kernel_ocl(OclMfState& state) {
@@ -116,36 +114,32 @@ void warp_diff_kernel_ocl(OclMfState& state) {
     if (blurred || !first) compare(state, blurred ? state.lumBlurred : state.lumRef);
 
     env.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", {quarters(lum.cols), lum.rows}, {32, 1}, state.diff,
-               lum.pitch, state.boxSum, lum.pitch, lum.cols, lum.rows);
+               state.boxSum, shape_of(lum));
     state.weight = lum; // which is gone from here on
     // Patches belong to a smaller image. Frames that are too small for a search have none.
     constexpr int kFinest = plexo_tuning::finestLevel;
     constexpr PatchGeometry kPatches = plexo_tuning::patches(kFinest);
     const bool searched = state.param.levels >= kFinest;
     const OclMem& trust = searched ? state.patchCost : state.noiseRef;
+    const gpu::Grid patches = {searched ? trust.cols : 0, trust.rows, kPatches.patch_stride << kFinest,
+                               kPatches.patch_size_half << kFinest};
     env.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", {eighths(lum.cols), lum.rows}, {128, 4}, state.boxSum,
-               state.noiseRef, state.lumRef, lum.pitch, state.weight, lum.pitch, lum.cols, lum.rows, trust,
-               searched ? trust.cols : 0, trust.rows, kPatches.patch_stride << kFinest,
-               kPatches.patch_size_half << kFinest);
+               state.noiseRef, state.lumRef, state.weight, shape_of(lum), trust, patches);
     if (blurred) weigh_structure(state);
 }
 
 void Fusion_25_kernel_ocl(OclMfState& state) {
     constexpr const char* kName = "Fusion_25_kernel_ocl";
     constexpr WorkSize kLocal = {64, 8};
-    const OclMem& yuv = state.yuvCur;
     const OclMem& flow = state.flow;
-    const OclMem& accum = state.accum;
     const WorkSize pairs = {(flow.cols / 2 + 1) / 2, flow.rows};
     ++state.merged;
     if (state.way == cv::Point2f())
-        state.env.launch("Knl_Fusion_25", kName, pairs, kLocal, yuv, yuv.pitch, yuv.cols / 3, yuv.rows, flow,
-                         flow.pitch, state.yuvRef, state.yuvRef.pitch, state.weight, state.weight.pitch, accum,
-                         accum.pitch, state.merged);
+        state.env.launch("Knl_Fusion_25", kName, pairs, kLocal, state.yuvCur, state.yuvRef, flow, state.weight,
+                         state.accum, merge_shapes(state), state.merged);
     else
-        state.env.launch("Knl_Fusion_blurred", kName, pairs, kLocal, yuv, yuv.pitch, yuv.cols / 3, yuv.rows, flow,
-                         flow.pitch, state.yuvRef, state.yuvRef.pitch, state.weight, state.weight.pitch, accum,
-                         accum.pitch, state.merged, as_argument(HandSteps(2 * state.way)));
+        state.env.launch("Knl_Fusion_blurred", kName, pairs, kLocal, state.yuvCur, state.yuvRef, flow, state.weight,
+                         state.accum, merge_shapes(state), state.merged, as_argument(HandSteps(2 * state.way)));
 }
 
 } // namespace nyxe::plexo

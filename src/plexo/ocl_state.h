@@ -10,6 +10,7 @@
 
 #include "ocl/ocl_env.h"
 #include "ocl/ocl_mem.h"
+#include "plexo/kernel_records.h"
 #include "plexo/plexo_tuning.h"
 #include "registration/hand_path.h"
 #include "registration/registration.h"

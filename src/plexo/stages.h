@@ -40,7 +40,9 @@ void OclChoosePieces(OclMfState& state);
 
 // How the hand moved within the current frame, to `way`, and if it did, lumRef as if it had been moved alike.
 void OclFindBlur(OclMfState& state);
-cl_float4 as_argument(const HandSteps& way);
+gpu::HandWay as_argument(const HandSteps& way);
+
+gpu::MergeShapes merge_shapes(const OclMfState& state);
 
 // How much two frames differ by noise, in variances of one.
 constexpr float kNoiseOfTwo = 2.6f;

@@ -1,6 +1,7 @@
 // Between the demosaiced colours and the merged picture.
 
 #include "accumulator.clh"
+#include "launch.h"
 #include "vectors.clh"
 #include "yuv.clh"
 
@@ -20,11 +21,11 @@ TO_YUV(Knl_BGR2YUV2)
 
 // Turns the mean, in which white is `norm`, back into B, G and R, 0 to `rawsat`. Eight pixels a work item; the last one
 // of a row steps back to stay inside it.
-kernel void Knl_Normalize(global const int* pimgOut, int lPitchOut, global ushort* output, int lPitchOutput, int rawsat,
+kernel void Knl_Normalize(global const ushort* sums, Shape sums_shape, global ushort* output, Shape shape, int rawsat,
                           int norm) {
-    const int x = min((int)get_global_id(0) * 8, lPitchOutput / 3 - 8);
+    const int x = min((int)get_global_id(0) * 8, shape.pitch / 3 - 8);
     const int row = get_global_id(1);
-    global const ushort* mean = (global const ushort*)pimgOut + row * lPitchOut + 3 * x;
+    global const ushort* mean = sums + row * sums_shape.pitch + 3 * x;
     const float scale = (float)rawsat / (STEPS * norm);
     const float zero = ZERO * scale;
     const float8 s0 = convert_float8(vload8(0, mean)) * scale - zero;
@@ -41,7 +42,7 @@ kernel void Knl_Normalize(global const int* pimgOut, int lPitchOut, global ushor
     const ushort8 b = convert_ushort8(clamp(blue, 0.0f, white) + 0.5f);
     const ushort8 g = convert_ushort8(clamp(green, 0.0f, white) + 0.5f);
     const ushort8 r = convert_ushort8(clamp(red, 0.0f, white) + 0.5f);
-    global ushort* out = output + row * lPitchOutput + 3 * x;
+    global ushort* out = output + row * shape.pitch + 3 * x;
     vstore8((ushort8)(b.s0, g.s0, r.s0, b.s1, g.s1, r.s1, b.s2, g.s2), 0, out);
     vstore8((ushort8)(r.s2, b.s3, g.s3, r.s3, b.s4, g.s4, r.s4, b.s5), 1, out);
     vstore8((ushort8)(g.s5, r.s5, b.s6, g.s6, r.s6, b.s7, g.s7, r.s7), 2, out);
