@@ -1,10 +1,7 @@
-// The hand moves while the shutter is open, so each frame is blurred in a way of its own. Beside a reference that is
-// blurred alike it still shows what else has moved, and what it holds of coarse structure.
+#include "plexo/blur.h"
+
 #include <algorithm>
 #include <cmath>
-#include <vector>
-
-#include "plexo/stages.h"
 
 namespace nyxe::plexo {
 namespace {
@@ -49,62 +46,56 @@ std::vector<cv::Point> choose_pieces(const cv::Mat& small) {
     return corners;
 }
 
-// Cuts the pieces out of a luminance image, each `margin` larger on every side; `moved` takes them from where the flow
-// found them.
-std::vector<cv::Mat> cut_pieces(OclMfState& state, const OclMem& lum, int margin, bool moved) {
+} // namespace
+
+// Each is `margin` larger on every side; `moved` takes them from where the flow found them.
+std::vector<cv::Mat> HandBlur::cut_pieces(const OclMem& lum, const OclMem& flow, int margin, bool moved) const {
     const int side = kSide + 2 * margin;
-    const int count = static_cast<int>(state.pieces.size());
-    const OclMem cut = OclMem::OclMemCreate(state.env, count * side, side, Elem::kF32);
-    state.env.launch("Knl_cut_pieces", "cut_pieces", {side, count * side}, {side, 1}, lum, state.flow,
-                     merge_shapes(state), state.pieceCorners, gpu::Pieces{kSide, margin, moved ? 1 : 0}, cut,
-                     cut.pitch);
+    const int count = static_cast<int>(pieces_.size());
+    const OclMem cut = OclMem::OclMemCreate(env_, count * side, side, Elem::kF32);
+    env_.launch("Knl_cut_pieces", "cut_pieces", {side, count * side}, {side, 1}, lum, shape_of(lum), flow,
+                shape_of(flow, 2), pieceCorners_, gpu::Pieces{kSide, margin, moved ? 1 : 0}, cut, shape_of(cut));
     cv::Mat all(count * side, side, CV_32FC1, cv::Scalar(0));
-    cut.OclMemRead(state.env, all.data, all.step);
+    cut.OclMemRead(env_, all.data, all.step);
     std::vector<cv::Mat> pieces;
     for (int i = 0; i < count; ++i) pieces.push_back(all.rowRange(i * side, (i + 1) * side));
     return pieces;
 }
 
-void take_reference(OclMfState& state) {
-    const int count = static_cast<int>(state.pieces.size());
-    ensure_size(state.env, state.pieceCorners, 1, 2 * kPieces, Elem::kI32);
+void HandBlur::take_reference(const OclMem& lum, const OclMem& flow, float noise_scale) {
+    ensure_size(env_, pieceCorners_, 1, 2 * kPieces, Elem::kI32);
     std::vector<int> corners(2 * kPieces);
-    for (int i = 0; i < count; ++i) {
-        corners[2 * i] = state.pieces[i].x;
-        corners[2 * i + 1] = state.pieces[i].y;
+    for (std::size_t i = 0; i < pieces_.size(); ++i) {
+        corners[2 * i] = pieces_[i].x;
+        corners[2 * i + 1] = pieces_[i].y;
     }
-    state.pieceCorners.OclMemWrite(state.env, corners.data(), sizeof(int) * corners.size());
-    const std::vector<cv::Mat> sharp = cut_pieces(state, state.lumRef, HandPath::kMargin, false);
+    pieceCorners_.OclMemWrite(env_, corners.data(), sizeof(int) * corners.size());
+    const std::vector<cv::Mat> sharp = cut_pieces(lum, flow, HandPath::kMargin, false);
     std::vector<float> noise;
     for (const cv::Mat& piece : sharp)
-        noise.push_back((state.param.noiseA * static_cast<float>(cv::mean(piece)[0]) + state.param.noiseB) *
-                        state.noise_scale / kNoiseOfTwo);
-    state.hand.emplace(sharp, noise);
+        noise.push_back((param_.noiseA * static_cast<float>(cv::mean(piece)[0]) + param_.noiseB) * noise_scale /
+                        kNoiseOfTwo);
+    hand_.emplace(sharp, noise);
 }
 
-} // namespace
-
-gpu::HandWay as_argument(const HandSteps& way) { return {way.step.x, way.step.y, way.half, way.whole}; }
-
-void OclChoosePieces(OclMfState& state) {
-    state.pieces = state.small_gray.empty() ? std::vector<cv::Point>() : choose_pieces(state.small_gray);
-    state.hand.reset();
+void HandBlur::OclChoosePieces(const cv::Mat& small_gray) {
+    pieces_ = small_gray.empty() ? std::vector<cv::Point>() : choose_pieces(small_gray);
+    hand_.reset();
 }
 
-void OclFindBlur(OclMfState& state) {
-    state.way = {};
-    if (state.pieces.empty()) return;
-    if (!state.hand) take_reference(state);
-    const std::vector<cv::Mat> pieces = cut_pieces(state, state.lumCur, 0, true);
-    if (state.env.failed()) return;
-    const cv::Point2f way = state.hand->find(pieces);
+void HandBlur::OclFindBlur(const OclMem& lum, const OclMem& reference, const OclMem& flow, float noise_scale) {
+    way_ = {};
+    if (pieces_.empty()) return;
+    if (!hand_) take_reference(reference, flow, noise_scale);
+    const std::vector<cv::Mat> pieces = cut_pieces(lum, flow, 0, true);
+    if (env_.failed()) return;
+    const cv::Point2f way = hand_->find(pieces);
     const float squares = way.dot(way) - kAstray * kAstray;
     if (squares <= 0) return;
-    state.way = way * std::sqrt(squares / way.dot(way));
-    const OclMem& lum = state.lumRef;
-    ensure_size(state.env, state.lumBlurred, lum.rows, lum.cols, Elem::kI16);
-    state.env.launch("Knl_blur", "OclFindBlur", {lum.cols, lum.rows}, {32, 16}, lum, state.lumBlurred, shape_of(lum),
-                     as_argument(HandSteps(state.way)));
+    way_ = way * std::sqrt(squares / way.dot(way));
+    ensure_size(env_, lumBlurred_, reference.rows, reference.cols, Elem::kI16);
+    env_.launch("Knl_blur", "OclFindBlur", {reference.cols, reference.rows}, {32, 16}, reference, lumBlurred_,
+                shape_of(reference), as_argument(steps()));
 }
 
 } // namespace nyxe::plexo

@@ -1,38 +1,9 @@
-// One colour at every pixel becomes three, then Y, U and V.
-#include <string>
-
 #include "plexo/demosaic.h"
-#include "plexo/stages.h"
 
 namespace nyxe::plexo {
 namespace {
 
 constexpr int groups(int count, int size) { return (count + size - 1) / size; }
-
-const OclMem& yuv_of_frame(const OclMfState& state) { return state.isRef ? state.yuvRef : state.yuvCur; }
-
-void Ocl_PPG_Merge(OclMfState& state) {
-    const OclMem& input = state.input;
-    const int items = 4 * groups(input.cols, 8) + 3 * (input.rows / 2 - 4); // along the four edges
-    state.env.launch("Knl_PPG_Merge", "Ocl_PPG_Merge", {items}, {64, 1}, input, state.planeG[0], input.cols, input.rows,
-                     input.pitch, state.planeG[0].pitch, static_cast<int>(state.param.pattern));
-}
-
-void Ocl_Inter_PPG_G(OclMfState& state) {
-    constexpr int kEdge = 3;
-    const OclMem& input = state.input;
-    state.env.launch("Knl_PPG_InterG", "Ocl_Inter_PPG_G", {groups(input.cols - 2 * kEdge, 16), input.rows - 2 * kEdge},
-                     {32, 8}, input, state.planeG[0], input, input.cols, input.pitch, state.planeG[0].pitch, kEdge,
-                     static_cast<int>(state.param.pattern));
-}
-
-// Every other row.
-void finish_rows(OclMfState& state, const std::string& kernel, const char* launcher) {
-    const OclMem& input = state.input;
-    const OclMem& yuv = yuv_of_frame(state);
-    state.env.launch(kernel.c_str(), launcher, {groups(input.cols - 4, 16), input.rows / 2}, {32, 8}, input,
-                     state.planeG[0], yuv, input.cols, input.rows, input.pitch, state.planeG[0].pitch, yuv.pitch);
-}
 
 } // namespace
 
@@ -43,19 +14,29 @@ std::string cell_variant(std::uint32_t pattern) {
     return "";
 }
 
-void OclDemosaicPPG(OclMfState& state) {
-    const std::string layout = cell_variant(state.param.pattern);
-    Ocl_PPG_Merge(state);
-    Ocl_Inter_PPG_G(state);
-    finish_rows(state, "Knl_PPG_InterB" + layout, "Ocl_Inter_PPG_B");
-    finish_rows(state, "Knl_PPG_InterR" + layout, "Ocl_Inter_PPG_R");
+void OclDemosaicPPG(OclEnv& env, const plexo_tuning& param, const OclMem& input, const OclMem& green,
+                    const OclMem& yuv) {
+    const int cols = input.cols, rows = input.rows;
+    const int along_edges = 4 * groups(cols, 8) + 3 * (rows / 2 - 4);
+    const auto pattern = static_cast<int>(param.pattern);
+    env.launch("Knl_PPG_Merge", "Ocl_PPG_Merge", {along_edges}, {64, 1}, input, shape_of(input), green, shape_of(green),
+               pattern);
+    env.launch("Knl_PPG_InterG", "Ocl_Inter_PPG_G", {groups(cols - 2 * PPG_EDGE, 16), rows - 2 * PPG_EDGE}, {32, 8},
+               input, shape_of(input), green, shape_of(green), pattern);
+
+    // Each finishes every other row.
+    const auto finish_rows = [&](const std::string& kernel, const char* launcher) {
+        env.launch(kernel + cell_variant(param.pattern), launcher, {groups(cols - 4, 16), rows / 2}, {32, 8}, input,
+                   shape_of(input), green, shape_of(green), yuv, shape_of(yuv, 3));
+    };
+    finish_rows("Knl_PPG_InterB", "Ocl_Inter_PPG_B");
+    finish_rows("Knl_PPG_InterR", "Ocl_Inter_PPG_R");
 }
 
-void Ocl_BGR2YUV(OclMfState& state) {
-    const OclMem& plane = state.planeB[0];
-    const OclMem& yuv = yuv_of_frame(state);
-    state.env.launch(state.isRef ? "Knl_BGR2YUV2" : "Knl_BGR2YUV", "Ocl_BGR2YUV", {groups(plane.cols, 16), plane.rows},
-                     {64, 1}, state.planeB[0], state.planeG[0], state.planeR[0], plane.pitch, yuv, yuv.pitch);
+void Ocl_BGR2YUV(OclEnv& env, const ColourPlanes& planes, const OclMem& yuv) {
+    const OclMem& blue = planes.blue;
+    env.launch("Knl_BGR2YUV", "Ocl_BGR2YUV", {groups(blue.cols, 16), blue.rows}, {64, 1}, blue, planes.green,
+               planes.red, shape_of(blue), yuv, shape_of(yuv, 3));
 }
 
 } // namespace nyxe::plexo

@@ -1,70 +1,9 @@
 #include "plexo/driver.h"
 
 #include <utility>
-#include <vector>
-
-#include "plexo/stages.h"
 
 namespace nyxe::plexo {
 namespace {
-
-void OclMfUploadLscTable(OclMfState& state) {
-    const plexo_tuning& param = state.param;
-    const int points = param.lscRows * param.lscCols;
-    std::vector<float> table(4 * static_cast<std::size_t>(points));
-    for (int point = 0; point < points; ++point)
-        for (int position = 0; position < 4; ++position) table[4 * point + position] = param.lscPlane[position][point];
-    ensure_size(state.env, state.lscTable, param.lscRows, 4 * param.lscCols, Elem::kF32);
-    state.lscTable.OclMemWrite(state.env, table.data(), 4 * sizeof(float) * param.lscCols);
-}
-
-// Until the picture is written its memory holds the reference.
-void make_output(OclMfState& state, void* output, int fd) {
-    const int rows = state.param.rows;
-    const int cols = 3 * state.param.cols;
-    state.output = OclMem::over_host(state.env, output, fd, rows, cols, Elem::kU16);
-    state.yuvRef = state.output.pitch == OclMem::row_pitch(cols)
-                       ? state.output.viewed_as(state.env, rows, cols, Elem::kI16)
-                       : OclMem::OclMemCreate(state.env, rows, cols, Elem::kI16);
-}
-
-// For a reference that stays alone.
-void start_accumulator(OclMfState& state) {
-    const gpu::Shape shape = shape_of(state.yuvRef, 3);
-    state.env.launch("Knl_Fusion_1", "Fusion_1_kernel_ocl", {shape.cols, shape.rows}, {64, 8}, state.yuvRef,
-                     state.accum, shape);
-}
-
-void demosaic(OclMfState& state) {
-    if (state.param.demosaic == 0) {
-        OclDemosaicPPG(state);
-        return;
-    }
-    OclDemosaicAHD(state);
-    Ocl_BGR2YUV(state);
-}
-
-// What the search and the motion test see of a frame.
-void look_at(OclMfState& state, const HostFrame& frame, const OclMem& lum, OclMem& small) {
-    const plexo_tuning& param = state.param;
-    if (frame.fd > 0) {
-        state.input = OclMem::over_host(state.env, frame.samples, frame.fd, param.rows, param.cols, Elem::kI16);
-    } else {
-        ensure_size(state.env, state.input, param.rows, param.cols, Elem::kI16);
-        state.input.OclMemWrite(state.env, frame.samples, sizeof(std::uint16_t) * param.cols);
-    }
-    Luminary_kernel_ocl(state, lum);
-    OclCalGrayImg(state, lum);
-    OclSmallGray(state, small);
-}
-
-// The processor waits for it.
-void fetch_small_gray(OclMfState& state, const OclMem& small) {
-    state.small_gray.release();
-    if (!small) return;
-    state.small_gray = cv::Mat(small.rows, small.cols, CV_8UC1, cv::Scalar(0));
-    small.OclMemRead(state.env, state.small_gray.data, state.small_gray.step);
-}
 
 // While it lives, work goes to a queue of its own: the search has many small kernels, which leave most of the GPU idle.
 class BesideMerge {
@@ -80,73 +19,100 @@ private:
 
 } // namespace
 
-void OclMfInit(OclMfState& state, void* output, int fd) {
-    OclMfAllocBuffers(state);
-    make_output(state, output, fd);
-    if (!state.param.lscEnable) return;
-    OclMfUploadLscTable(state);
-    lens_shade_kernel_ocl(state);
+OclMfState::OclMfState(OclEnv& env, const plexo_tuning& param, void* output, int fd)
+    : env_(env), param_(param), host_output_(output), luminance_(env, param_), search_(env, param_), blur_(env, param_),
+      weight_(env, param_), mean_(env, param_) {
+    const int H = param.rows, W = param.cols;
+    green_ = OclMem::OclMemCreate(env, H, W, Elem::kI16);
+    flow_ = green_.viewed_as(env, H / 2, 2 * (W / 2), Elem::kF32);
+    if (param.demosaic != 0) ahd_.emplace(env, green_);
+    gray_ = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
+    for (OclMem* lum : {&reference_.lum, &frame_.lum, &lumNext_})
+        *lum = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kI16);
+    frame_.yuv = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI16);
+
+    // Until the picture is written its memory holds the reference, if rows are as long there.
+    output_ = OclMem::over_host(env, output, fd, H, 3 * W, Elem::kU16);
+    reference_.yuv = output_.pitch == OclMem::row_pitch(3 * W) ? output_.viewed_as(env, H, 3 * W, Elem::kI16)
+                                                               : OclMem::OclMemCreate(env, H, 3 * W, Elem::kI16);
 }
 
-void OclMfStart(OclMfState& state, const HostFrame& reference, const std::function<void()>& pause) {
+OclMfState::~OclMfState() { env_.finish(); }
+
+// What the search and the motion test see of a frame.
+void OclMfState::look_at(const HostFrame& frame, const OclMem& lum) {
+    if (frame.fd > 0) {
+        input_ = OclMem::over_host(env_, frame.samples, frame.fd, param_.rows, param_.cols, Elem::kI16);
+    } else {
+        ensure_size(env_, input_, param_.rows, param_.cols, Elem::kI16);
+        input_.OclMemWrite(env_, frame.samples, sizeof(std::uint16_t) * param_.cols);
+    }
+    luminance_.Luminary_kernel_ocl(input_, lum);
+    luminance_.OclCalGrayImg(lum, gray_);
+    search_.OclSmallGray(gray_);
+}
+
+void OclMfState::demosaic(const OclMem& yuv) const {
+    if (!ahd_) {
+        OclDemosaicPPG(env_, param_, input_, green_, yuv);
+        return;
+    }
+    OclDemosaicAHD(env_, param_, input_, *ahd_);
+    Ocl_BGR2YUV(env_, ahd_->planes[0], yuv);
+}
+
+void OclMfState::start(const HostFrame& reference, const std::function<void()>& pause) {
     const auto rest = [&] {
         if (!pause) return;
-        state.env.finish();
+        env_.finish();
         pause();
     };
-    state.isRef = true;
-    state.merged = 1;
-    state.noise_scale = 0;
-    OclMem& small = state.pyrRef[plexo_tuning::finestLevel];
-    look_at(state, reference, state.lumRef, small);
-    fetch_small_gray(state, small);
-    OclChoosePieces(state);
-    OclFlowPrepare(state);
-    expect_noise(state, 1);
-    if (!state.small_gray.empty()) state.camera.emplace(state.small_gray); // while the GPU is busy
+    look_at(reference, reference_.lum);
+    small_gray_ = search_.read_small_gray();
+    blur_.OclChoosePieces(small_gray_);
+    search_.OclFlowPrepare();
+    weight_.take_reference(reference_.lum);
+    if (!small_gray_.empty()) camera_.emplace(small_gray_); // while the GPU is busy
     rest();
-    demosaic(state);
+    demosaic(reference_.yuv);
     rest();
 }
 
-void OclMfMergeFrame(OclMfState& state, const HostFrame* next) {
-    if (next != nullptr) look_at(state, *next, state.lumNext, state.smallNext);
-    if (!state.isRef) {
-        if (!state.small_gray.empty())
-            state.motion = state.camera->find({state.small_gray})[0]; // while the GPU is busy
-        const BesideMerge beside(state.env);
-        OclSettleMotion(state);
+void OclMfState::merge_frame(const HostFrame* next) {
+    if (next != nullptr) look_at(*next, lumNext_);
+    if (has_frame_) {
+        std::optional<Homography> motion;
+        if (!small_gray_.empty()) motion = camera_->find({small_gray_})[0]; // while the GPU is busy
+        const BesideMerge beside(env_);
+        search_.OclSettleMotion(motion);
     }
-    if (next != nullptr) fetch_small_gray(state, state.smallNext);
-    if (!state.isRef) {
-        state.env.wait_for_other_queue();
-        OclDenseFlow(state);
-        warp_diff_kernel_ocl(state);
+    if (next != nullptr) small_gray_ = search_.read_small_gray();
+    OclMem weight;
+    if (has_frame_) {
+        env_.wait_for_other_queue();
+        search_.OclDenseFlow(flow_);
+        weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_, search_, blur_);
     }
     if (next != nullptr) {
-        std::swap(state.pyrCur[plexo_tuning::finestLevel], state.smallNext);
-        const BesideMerge beside(state.env);
-        state.env.wait_for_other_queue();
-        OclSearchMotion(state);
+        const BesideMerge beside(env_);
+        env_.wait_for_other_queue();
+        search_.OclSearchMotion();
     }
-    if (!state.isRef) Fusion_25_kernel_ocl(state);
+    if (has_frame_) mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, blur_);
     if (next == nullptr) return;
 
-    state.isRef = false;
-    std::swap(state.lumCur, state.lumNext);
-    demosaic(state);
+    has_frame_ = true;
+    std::swap(frame_.lum, lumNext_);
+    demosaic(frame_.yuv);
 }
 
-void OclNormalize(OclMfState& state, void* output) {
-    const plexo_tuning& param = state.param;
-    if (state.merged == 1) start_accumulator(state);
-    state.env.launch("Knl_Normalize", "OclNormalize", {(param.cols + 7) / 8, param.rows}, {64, 16}, state.accum,
-                     shape_of(state.accum, 3), state.output, shape_of(state.output, 3), param.whiteLevel, kFullRange);
-    state.env.finish();
-    if (state.output.over_host_memory())
-        state.output.publish_to_host(state.env);
+void OclMfState::finish() {
+    mean_.OclNormalize(reference_.yuv, output_);
+    env_.finish();
+    if (output_.over_host_memory())
+        output_.publish_to_host(env_);
     else
-        state.output.OclMemRead(state.env, output, 3 * sizeof(std::uint16_t) * param.cols);
+        output_.OclMemRead(env_, host_output_, 3 * sizeof(std::uint16_t) * param_.cols);
 }
 
 } // namespace nyxe::plexo

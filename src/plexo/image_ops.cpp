@@ -5,16 +5,16 @@
 #include <vector>
 
 namespace nyxe::plexo {
-
-using ocl::Elem;
-using ocl::WorkSize;
 namespace {
 
 constexpr WorkSize kLocal = {32, 8};
 
 constexpr int quarters(int cols) { return (cols + 3) / 4; }
 
-float ratio(int from, int to) { return static_cast<float>(static_cast<double>(from) / to); }
+gpu::Ratio ratio(cv::Size from, cv::Size to) {
+    const auto divide = [](int a, int b) { return static_cast<float>(static_cast<double>(a) / b); };
+    return {divide(from.width, to.width), divide(from.height, to.height)};
+}
 
 // One direction of the tables of an area resize. `offsets` has an entry more than there are destination pixels.
 void fill_area_table(int from, int to, int* offsets, int* indices, float* shares) {
@@ -42,18 +42,17 @@ void fill_area_table(int from, int to, int* offsets, int* indices, float* shares
 } // namespace
 
 void OclSetZero(OclEnv& env, const OclMem& floats) {
-    env.launch("Knl_SetZero", "OclSetZero", {quarters(floats.cols), floats.rows}, kLocal, floats, floats.cols,
-               floats.pitch);
+    env.launch("Knl_SetZero", "OclSetZero", {quarters(floats.cols), floats.rows}, kLocal, floats, shape_of(floats));
 }
 
 void OclCopyMakerBorder(OclEnv& env, const OclMem& from, const OclMem& to, int border) {
-    env.launch("Knl_CopyMakeBorder", "OclCopyMakerBorder", {to.cols, to.rows}, kLocal, from, from.cols, from.rows,
-               from.pitch, to, to.cols, to.rows, to.pitch, border);
+    env.launch("Knl_CopyMakeBorder", "OclCopyMakerBorder", {to.cols, to.rows}, kLocal, from, shape_of(from), to,
+               shape_of(to), border);
 }
 
 void OclSpatialGradient(OclEnv& env, const OclMem& gray, const OclMem& dx, const OclMem& dy) {
-    env.launch("Knl_spatialGradient", "OclSpatialGradient", {dx.cols, dx.rows}, kLocal, gray, gray.pitch, gray.cols,
-               gray.rows, dx, dx.pitch, dy, dy.pitch);
+    env.launch("Knl_spatialGradient", "OclSpatialGradient", {gray.cols, gray.rows}, kLocal, gray, dx, dy,
+               shape_of(gray));
 }
 
 void OclAreaResizeTables(OclEnv& env, const OclMem& from, const OclMem& to, OclMem& offsets, OclMem& indices,
@@ -74,25 +73,19 @@ void OclAreaResizeTables(OclEnv& env, const OclMem& from, const OclMem& to, OclM
 }
 
 void OclResizeAREA(OclEnv& env, const OclMem& from, const OclMem& to, const AreaTables& tables) {
-    constexpr int kOffset = 0;
-    env.launch("Knl_ResizeAREA", "OclResizeAREA", {to.cols, to.rows}, kLocal, from, from.pitch, kOffset, from.rows,
-               from.cols, to, to.pitch, kOffset, to.rows, to.cols, ratio(from.cols, to.cols), ratio(from.rows, to.rows),
-               tables.offsets, tables.indices, tables.shares);
+    env.launch("Knl_ResizeAREA", "OclResizeAREA", {to.cols, to.rows}, kLocal, from, shape_of(from), to, shape_of(to),
+               ratio({from.cols, from.rows}, {to.cols, to.rows}), tables.offsets, tables.indices, tables.shares);
 }
 
 void OclResizeRescale_32fc2(OclEnv& env, const OclMem& from, const OclMem& to, FieldPoints wanted, float scale) {
-    constexpr int kBytes = 4;
-    const int from_cols = from.cols / 2;
-    const int to_cols = to.cols / 2;
-    env.launch("Knl_ResizeLN", "OclResizeRescale_32fc2", {to_cols, to.rows}, kLocal, from, kBytes * from.pitch,
-               from.rows, from_cols, to, kBytes * to.pitch, to.rows, to_cols, wanted.first, wanted.stride,
-               ratio(from_cols, wanted.cols), ratio(from.rows, wanted.rows), scale);
+    env.launch("Knl_ResizeLN", "OclResizeRescale_32fc2", {to.cols / 2, to.rows}, kLocal, from, shape_of(from, 2), to,
+               shape_of(to, 2), wanted.points, ratio({from.cols / 2, from.rows}, {wanted.cols, wanted.rows}), scale);
 }
 
 void OclBoxC2(OclEnv& env, const OclMem& to, const OclMem& from, float scale) {
     constexpr int kFloatsEach = 8; // of a work item in each of two rows
     env.launch("Knl_BoxC2", "OclBoxC2", {(to.cols + kFloatsEach - 1) / kFloatsEach, (to.rows + 1) / 2}, {64, 4}, from,
-               from.cols, from.rows, from.pitch, to, to.cols, to.rows, to.pitch, scale);
+               shape_of(from, 2), to, shape_of(to, 2), scale);
 }
 
 } // namespace nyxe::plexo

@@ -2,12 +2,9 @@
 // for every pixel: its record counts 2 columns a pixel.
 #pragma once
 
-#include "ocl/ocl_mem.h"
+#include "plexo/frame.h"
 
 namespace nyxe::plexo {
-
-using ocl::OclEnv;
-using ocl::OclMem;
 
 void OclSetZero(OclEnv& env, const OclMem& floats);
 
@@ -27,11 +24,10 @@ void OclAreaResizeTables(OclEnv& env, const OclMem& from, const OclMem& to, OclM
                          OclMem& shares);
 void OclResizeAREA(OclEnv& env, const OclMem& from, const OclMem& to, const AreaTables& tables);
 
-// Every `stride`th point from `first` on, in both directions, of a field of this size.
+// Some points of a field of this size.
 struct FieldPoints {
     int cols, rows;
-    int first = 0;
-    int stride = 1;
+    gpu::Points points = {.first = 0, .stride = 1};
 };
 
 // Bilinear, and the vectors multiplied by `scale`. Only the points wanted are found, and lie side by side in `to`.

@@ -16,19 +16,11 @@ namespace nyxe {
 
 struct plexo_context {
     std::unique_ptr<plexo::OclEnv> env;
-    std::unique_ptr<plexo::OclMfState> state; // its images live in the environment
     int demosaicMode = 0;
 
     bool open() {
         env = plexo::OclEnv::OclEnvCreate();
-        if (env != nullptr) state = std::make_unique<plexo::OclMfState>(*env);
         return env != nullptr;
-    }
-
-    // A GPU that failed once gets a fresh start with the next run.
-    void close() {
-        state.reset();
-        env.reset();
     }
 };
 
@@ -75,7 +67,7 @@ private:
     std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
 
-void plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
+void plexo_merge_frames(const plexo::OclEnv& env, plexo::OclMfState& state, const plexo_param& param) {
     std::vector<plexo::HostFrame> frames;
     for (int i = 0; i < param.frameCount; ++i) frames.push_back({param.inputImages[i].planes[0], param.fds[i]});
     std::rotate(frames.begin(), frames.begin() + param.refIndex, frames.begin() + param.refIndex + 1);
@@ -85,45 +77,30 @@ void plexo_merge_frames(plexo::OclMfState& state, const plexo_param& param) {
     {
         // This takes as long as several frames after it: most memory is used for the first time.
         const StepTimer timer(param, "ocl");
-        plexo::OclMfStart(state, frames[0], ask);
+        state.start(frames[0], ask);
     }
-    for (std::size_t i = 0; i < frames.size() && !state.env.failed(); ++i) {
+    for (std::size_t i = 0; i < frames.size() && !env.failed(); ++i) {
         if (i > 0) ask();
         if (i > 0 && cancelled) break;
         const StepTimer timer(param, "ocl");
         const bool more = i + 1 < frames.size() && !cancelled;
-        plexo::OclMfMergeFrame(state, more ? &frames[i + 1] : nullptr);
+        state.merge_frame(more ? &frames[i + 1] : nullptr);
     }
 }
 
-// The GPU is done with the caller's memory when this ends, even by an exception.
-class OnCallersMemory {
-public:
-    explicit OnCallersMemory(plexo::OclMfState& state) : state_(state) {}
-    OnCallersMemory(const OnCallersMemory&) = delete;
-    OnCallersMemory& operator=(const OnCallersMemory&) = delete;
-    ~OnCallersMemory() {
-        state_.env.finish();
-        state_.input = state_.output = state_.yuvRef = {};
-    }
-
-private:
-    plexo::OclMfState& state_;
-};
-
-int run_on_gpu(plexo::OclMfState& state, const plexo_param& param) {
-    const OnCallersMemory memory(state);
-    {
+int run_on_gpu(plexo::OclEnv& env, const plexo::plexo_tuning& tuning, const plexo_param& param) {
+    // Hundreds of MiB, which are made anew in no time.
+    plexo::OclMfState state = [&] {
         const StepTimer timer(param, "OclMfInit");
-        plexo::OclMfInit(state, param.outputImage.planes[0], param.fds[param.frameCount]);
-    }
-    if (state.env.failed()) return kUnavailable; // most likely for want of memory
-    plexo_merge_frames(state, param);
+        return plexo::OclMfState(env, tuning, param.outputImage.planes[0], param.fds[param.frameCount]);
+    }();
+    if (env.failed()) return kUnavailable; // most likely for want of memory
+    plexo_merge_frames(env, state, param);
     {
         const StepTimer timer(param, "normalize");
-        plexo::OclNormalize(state, param.outputImage.planes[0]);
+        state.finish();
     }
-    return state.env.failed() ? kGpuFailed : KEL_NYXE_OK;
+    return env.failed() ? kGpuFailed : KEL_NYXE_OK;
 }
 
 } // namespace
@@ -155,12 +132,9 @@ int plexo_process(plexo_param* param) {
     if (!is_complete(*param) || !plexo::plexo_set_tuning(tuning, *param)) return KEL_NYXE_ERR_INVALID_PARAM;
     if (context->env == nullptr && !context->open()) return kUnavailable;
 
-    plexo::OclMfState& state = *context->state;
-    state.param = tuning;
-    state.param.demosaic = context->demosaicMode;
-    const int result = run_on_gpu(state, *param);
-    state.release(); // hundreds of MiB, which are made anew in no time
-    if (result != KEL_NYXE_OK) context->close();
+    tuning.demosaic = context->demosaicMode;
+    const int result = run_on_gpu(*context->env, tuning, *param);
+    if (result != KEL_NYXE_OK) context->env.reset(); // a GPU that failed once gets a fresh start with the next run
     return result;
 }
 

@@ -9,6 +9,7 @@
 #include "base/bayer.h"
 #include "base/log.h"
 #include "base/raw_format.h"
+#include "plexo/kernel_records.h"
 #include "plexo/plexo.h"
 
 namespace nyxe::plexo {
@@ -29,7 +30,7 @@ std::uint32_t pattern_word(int bayer) {
 float stretched_gain(float ispGain, int blackLevel, int whiteLevel) {
     const int stretch = whiteLevel * 1024 / (whiteLevel - blackLevel);
     const float gain = std::floor(ispGain * static_cast<float>(stretch) + 0.5f) / 1024;
-    return gain * kFullRange / static_cast<float>(whiteLevel);
+    return gain * FULL_RANGE / static_cast<float>(whiteLevel);
 }
 
 // Measured on the sensor: the variance grows with the gain and, for the part that does not depend on the light, with

@@ -10,8 +10,6 @@ struct plexo_param;
 
 namespace nyxe::plexo {
 
-constexpr int kFullRange = 16383; // of the normalised samples: 14 bits
-
 constexpr int kMaxLevels = 11; // pyramid levels, 0 (the gray image itself) to 10
 
 // The patches of the motion search on one pyramid level, in pixels.

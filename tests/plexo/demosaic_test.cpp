@@ -4,13 +4,12 @@
 
 #include <array>
 #include <cstdlib>
-#include <functional>
+#include <memory>
 #include <vector>
 
 #include "base/bayer.h"
 #include "plexo/demosaic.h"
 #include "plexo/plexo.h"
-#include "plexo/stages.h"
 
 namespace {
 
@@ -33,28 +32,36 @@ struct Mosaic {
     }
 };
 
-void run(const Mosaic& mosaic, int method, const std::function<void(OclMfState&)>& demosaic) {
-    const auto env = OclEnv::OclEnvCreate();
-    ASSERT_NE(env, nullptr);
-    OclMfState state(*env);
-    plexo_param param;
-    param.inputImages[0].pixelFormat = KEL_NYXE_RAW14 + mosaic.bayer;
-    param.inputImages[0].width = kWidth;
-    param.inputImages[0].height = kHeight;
-    ASSERT_TRUE(plexo_set_tuning(state.param, param));
-    state.param.demosaic = method;
-    OclMfAllocBuffers(state);
-    state.input = OclMem::OclMemCreate(*env, kHeight, kWidth, Elem::kI16);
-    state.input.OclMemWrite(*env, mosaic.samples.data(), kWidth * sizeof(std::int16_t));
-    demosaic(state);
-    EXPECT_EQ(env->status(), CL_SUCCESS);
-}
+class Demosaic : public testing::TestWithParam<int> {
+protected:
+    void SetUp() override {
+        env = OclEnv::OclEnvCreate();
+        ASSERT_NE(env, nullptr);
+        plexo_param param;
+        param.inputImages[0].pixelFormat = KEL_NYXE_RAW14 + GetParam();
+        param.inputImages[0].width = kWidth;
+        param.inputImages[0].height = kHeight;
+        ASSERT_TRUE(plexo_set_tuning(tuning, param));
+        green = image(kWidth);
+    }
+    void TearDown() override { EXPECT_EQ(env->status(), CL_SUCCESS); }
 
-std::vector<std::int16_t> read(const OclMfState& state, const OclMem& image) {
-    std::vector<std::int16_t> samples(static_cast<std::size_t>(image.cols) * image.rows);
-    image.OclMemRead(state.env, samples.data(), image.cols * sizeof(std::int16_t));
-    return samples;
-}
+    OclMem image(int cols) { return OclMem::OclMemCreate(*env, kHeight, cols, Elem::kI16); }
+    OclMem upload(const Mosaic& mosaic) {
+        const OclMem input = image(kWidth);
+        input.OclMemWrite(*env, mosaic.samples.data(), kWidth * sizeof(std::int16_t));
+        return input;
+    }
+    std::vector<std::int16_t> read(const OclMem& from) {
+        std::vector<std::int16_t> samples(static_cast<std::size_t>(from.cols) * from.rows);
+        from.OclMemRead(*env, samples.data(), from.cols * sizeof(std::int16_t));
+        return samples;
+    }
+
+    std::unique_ptr<OclEnv> env;
+    plexo_tuning tuning;
+    OclMem green;
+};
 
 // The published algorithm, one sample at a time; the outermost samples stay 0.
 Planes plain_ppg(const Mosaic& mosaic) {
@@ -114,8 +121,6 @@ std::array<int, 3> yuv_of(const Planes& planes, int i) {
             (8192 * red - 6859 * green - 1332 * blue + 8192) >> 14};
 }
 
-class Demosaic : public testing::TestWithParam<int> {};
-
 TEST_P(Demosaic, PpgIsThePublishedOne) {
     Mosaic mosaic = {.bayer = GetParam()};
     std::uint32_t random = 1;
@@ -125,11 +130,9 @@ TEST_P(Demosaic, PpgIsThePublishedOne) {
         mosaic.samples[i] = static_cast<std::int16_t>(i % kWidth * 20 + (i / kWidth % 24 < 12 ? 3000 : 0) +
                                                       static_cast<int>(random >> 22) - 700);
     }
-    std::vector<std::int16_t> found;
-    run(mosaic, 0, [&](OclMfState& state) {
-        OclDemosaicPPG(state);
-        found = read(state, state.yuvCur);
-    });
+    const OclMem yuv = image(3 * kWidth);
+    OclDemosaicPPG(*env, tuning, upload(mosaic), green, yuv);
+    const std::vector<std::int16_t> found = read(yuv);
     ASSERT_EQ(found.size(), 3u * kWidth * kHeight);
     const Planes planes = plain_ppg(mosaic);
     constexpr int kEdge = 5;
@@ -150,11 +153,9 @@ TEST_P(Demosaic, AhdFollowsStripes) {
             mosaic.samples[y * kWidth + x] = ((x < kWidth / 2 ? x : y) / 2) % 2 == 0 ? 2000 : 9000;
 
     for (const AhdOptions options : {AhdOptions{}, AhdOptions{.yuv = true}, AhdOptions{.median = true}}) {
-        Planes found;
-        run(mosaic, 1, [&](OclMfState& state) {
-            OclDemosaicAHD(state, options);
-            found = {read(state, state.planeB[0]), read(state, state.planeG[0]), read(state, state.planeR[0])};
-        });
+        const AhdImages images(*env, green);
+        OclDemosaicAHD(*env, tuning, upload(mosaic), images, options);
+        const Planes found = {read(images.planes[0].blue), read(images.planes[0].green), read(images.planes[0].red)};
         ASSERT_EQ(found[2].size(), static_cast<std::size_t>(kWidth * kHeight));
         constexpr int kEdge = 8;
         int wrong = 0;

@@ -82,22 +82,22 @@ TEST_P(Flow, FollowsTexture) {
 
     const auto env = OclEnv::OclEnvCreate();
     ASSERT_NE(env, nullptr);
-    OclMfState state(*env);
     plexo_param param;
     std::ranges::copy(capture.records()[0].black_level, param.blackLevel);
     param.sensorGain = shape.gain * 5;
     for (int i = 0; i < 3; ++i) param.wbGain[i] = capture.records()[0].awb_gain[2 - i];
     param.frameCount = 2;
     param.inputImages[0] = capture.descriptor(0);
-    ASSERT_TRUE(plexo_set_tuning(state.param, param));
-    OclMfInit(state, nullptr, 0);
-    OclMfStart(state, {capture.frames[0].samples.data(), 0});
-    const cv::Mat reference = read(*env, state.gray, CV_8UC1);
+    plexo_tuning tuning;
+    ASSERT_TRUE(plexo_set_tuning(tuning, param));
+    OclMfState state(*env, tuning, nullptr, 0);
+    state.start({capture.frames[0].samples.data(), 0});
+    const cv::Mat reference = read(*env, state.gray(), CV_8UC1);
     const HostFrame second = {capture.frames[1].samples.data(), 0};
-    OclMfMergeFrame(state, &second);
-    const cv::Mat other = read(*env, state.gray, CV_8UC1);
-    OclMfMergeFrame(state, nullptr);
-    const cv::Mat found = read(*env, state.flow, CV_32FC2);
+    state.merge_frame(&second);
+    const cv::Mat other = read(*env, state.gray(), CV_8UC1);
+    state.merge_frame(nullptr);
+    const cv::Mat found = read(*env, state.flow(), CV_32FC2);
     ASSERT_EQ(env->status(), CL_SUCCESS);
 
     const cv::Mat truth = true_flow(capture, found.size());

@@ -3,22 +3,21 @@
 #include "way.clh"
 
 // Cuts pieces out of a luminance image; `corners` are those of the pieces without their margin.
-kernel void Knl_cut_pieces(global const short* lum, global const float* flow, MergeShapes shapes,
-                           global const int* corners, Pieces pieces, global float* out, int out_pitch) {
+kernel void Knl_cut_pieces(global const short* lum, Shape shape, global const float* flow, Shape flow_shape,
+                           global const int* corners, Pieces pieces, global float* out, Shape out_shape) {
     const int column = get_global_id(0);
     const int row = get_global_id(1);
     const int side = pieces.side + 2 * pieces.margin;
     const int piece = row / side;
     const int x = corners[2 * piece] - pieces.margin + column;
     const int y = corners[2 * piece + 1] - pieces.margin + row % side;
-    const float2 move = pieces.moved ? vload2(x, flow + y * shapes.flow.pitch) : 0.0f;
-    const Shape size = shapes.lum;
-    const float2 from = clamp((float2)(x, y) + move, 0.0f, (float2)(size.cols - 2, size.rows - 2));
+    const float2 move = pieces.moved ? vload2(x, flow + y * flow_shape.pitch) : 0.0f;
+    const float2 from = clamp((float2)(x, y) + move, 0.0f, (float2)(shape.cols - 2, shape.rows - 2));
     const int2 corner = convert_int2(from);
     const float2 part = from - convert_float2(corner);
-    global const short* at = lum + corner.y * size.pitch + corner.x;
-    global const short* below = at + size.pitch;
-    out[row * out_pitch + column] =
+    global const short* at = lum + corner.y * shape.pitch + corner.x;
+    global const short* below = at + shape.pitch;
+    out[row * out_shape.pitch + column] =
         mix(mix((float)at[0], (float)at[1], part.x), mix((float)below[0], (float)below[1], part.x), part.y);
 }
 

@@ -5,28 +5,24 @@
 #include "vectors.clh"
 #include "yuv.clh"
 
-// Sixteen pixels a work item. The reference has a kernel of its own.
-#define TO_YUV(name)                                                                                                   \
-    kernel void name(global const short* pSrcB, global const short* pSrcG, global const short* pSrcR, int src_pitch,   \
-                     global short* pDstYUV, int dst_pitch) {                                                           \
-        const int x = get_global_id(0);                                                                                \
-        const int from = get_global_id(1) * src_pitch;                                                                 \
-        const short16 blue = vload16(x, pSrcB + from), green = vload16(x, pSrcG + from),                               \
-                      red = vload16(x, pSrcR + from);                                                                  \
-        store_yuv(convert_int8(blue.even), convert_int8(green.even), convert_int8(red.even), convert_int8(blue.odd),   \
-                  convert_int8(green.odd), convert_int8(red.odd), pDstYUV + get_global_id(1) * dst_pitch + 48 * x);    \
-    }
-TO_YUV(Knl_BGR2YUV)
-TO_YUV(Knl_BGR2YUV2)
+// Sixteen pixels a work item.
+kernel void Knl_BGR2YUV(global const short* blue_plane, global const short* green_plane, global const short* red_plane,
+                        Shape shape, global short* yuv, Shape yuv_shape) {
+    const int x = get_global_id(0);
+    const int from = get_global_id(1) * shape.pitch;
+    const short16 blue = vload16(x, blue_plane + from), green = vload16(x, green_plane + from),
+                  red = vload16(x, red_plane + from);
+    store_yuv(convert_int8(blue.even), convert_int8(green.even), convert_int8(red.even), convert_int8(blue.odd),
+              convert_int8(green.odd), convert_int8(red.odd), yuv + get_global_id(1) * yuv_shape.pitch + 48 * x);
+}
 
-// Turns the mean, in which white is `norm`, back into B, G and R, 0 to `rawsat`. Eight pixels a work item; the last one
+// Turns the mean back into B, G and R, 0 to `white`. Eight pixels a work item; the last one
 // of a row steps back to stay inside it.
-kernel void Knl_Normalize(global const ushort* sums, Shape sums_shape, global ushort* output, Shape shape, int rawsat,
-                          int norm) {
+kernel void Knl_Normalize(global const ushort* sums, Shape sums_shape, global ushort* output, Shape shape, int white) {
     const int x = min((int)get_global_id(0) * 8, shape.pitch / 3 - 8);
     const int row = get_global_id(1);
     global const ushort* mean = sums + row * sums_shape.pitch + 3 * x;
-    const float scale = (float)rawsat / (STEPS * norm);
+    const float scale = (float)white / (STEPS * FULL_RANGE);
     const float zero = ZERO * scale;
     const float8 s0 = convert_float8(vload8(0, mean)) * scale - zero;
     const float8 s1 = convert_float8(vload8(1, mean)) * scale - zero;
@@ -38,10 +34,9 @@ kernel void Knl_Normalize(global const ushort* sums, Shape sums_shape, global us
     const float8 blue = 1.00001393f * y + 1.77205419f * u - 0.00022980f * v;
     const float8 green = 1.00018667f * y - 0.34405128f * u - 0.71405371f * v;
     const float8 red = 1.00003649f * y + 0.00006451f * u + 1.40209955f * v;
-    const float8 white = rawsat;
-    const ushort8 b = convert_ushort8(clamp(blue, 0.0f, white) + 0.5f);
-    const ushort8 g = convert_ushort8(clamp(green, 0.0f, white) + 0.5f);
-    const ushort8 r = convert_ushort8(clamp(red, 0.0f, white) + 0.5f);
+    const ushort8 b = convert_ushort8(clamp(blue, 0.0f, (float)white) + 0.5f);
+    const ushort8 g = convert_ushort8(clamp(green, 0.0f, (float)white) + 0.5f);
+    const ushort8 r = convert_ushort8(clamp(red, 0.0f, (float)white) + 0.5f);
     global ushort* out = output + row * shape.pitch + 3 * x;
     vstore8((ushort8)(b.s0, g.s0, r.s0, b.s1, g.s1, r.s1, b.s2, g.s2), 0, out);
     vstore8((ushort8)(r.s2, b.s3, g.s3, r.s3, b.s4, g.s4, r.s4, b.s5), 1, out);

@@ -1,104 +1,86 @@
-// Copies, borders, gradients and changes of size. Rows are padded to four elements, so that whole vectors fit.
-
+// Borders, gradients and changes of size. Rows are padded to four elements, so that whole vectors fit.
+#include "launch.h"
 #include "vectors.clh"
 
-kernel void Knl_CopyDataUchar(global const uchar* pSrc, int src_width, int src_height, int src_pitch,
-                              global uchar* pDst, int dst_width, int dst_height, int dst_pitch) {
+kernel void Knl_SetZero(global float* image, Shape shape) {
     const int x = get_global_id(0) * 4;
-    const int y = get_global_id(1);
-    if (x >= min(src_width, dst_width) || y >= min(src_height, dst_height)) return;
-    vstore4(vload4(0, pSrc + y * src_pitch + x), 0, pDst + y * dst_pitch + x);
-}
-
-kernel void Knl_CopyDataFloat(global const float* pSrc, int src_width, int src_height, int src_pitch,
-                              global float* pDst, int dst_width, int dst_height, int dst_pitch) {
-    const int x = get_global_id(0) * 4;
-    const int y = get_global_id(1);
-    if (x >= min(src_width, dst_width) || y >= min(src_height, dst_height)) return;
-    vstore4(vload4(0, pSrc + y * src_pitch + x), 0, pDst + y * dst_pitch + x);
-}
-
-kernel void Knl_SetZero(global float* pSrc, int src_width, int src_pitch) {
-    const int x = get_global_id(0) * 4;
-    if (x < src_width) vstore4((float4)0.0f, 0, pSrc + get_global_id(1) * src_pitch + x);
+    if (x < shape.cols) vstore4((float4)0.0f, 0, image + get_global_id(1) * shape.pitch + x);
 }
 
 // Frames the source with `border` copies of its outermost pixels.
-kernel void Knl_CopyMakeBorder(global const uchar* pSrc, int src_width, int src_height, int src_pitch,
-                               global uchar* pDst, int dst_width, int dst_height, int dst_pitch, int border) {
+kernel void Knl_CopyMakeBorder(global const uchar* from, Shape from_shape, global uchar* to, Shape to_shape,
+                               int border) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
-    if (x >= dst_width || y >= dst_height) return;
-    const int from_x = clamp(x - border, 0, src_width - 1);
-    const int from_y = clamp(y - border, 0, src_height - 1);
-    pDst[y * dst_pitch + x] = pSrc[from_y * src_pitch + from_x];
+    if (x >= to_shape.cols || y >= to_shape.rows) return;
+    const int from_x = clamp(x - border, 0, from_shape.cols - 1);
+    const int from_y = clamp(y - border, 0, from_shape.rows - 1);
+    to[y * to_shape.pitch + x] = from[from_y * from_shape.pitch + from_x];
 }
 
 // 3 x 3 Sobel in both directions; the border is mirrored without its outermost pixel.
-kernel void Knl_spatialGradient(global const uchar* src, int src_step, int src_width, int src_height, global short* dx,
-                                int dx_step, global short* dy, int dy_step) {
+kernel void Knl_spatialGradient(global const uchar* image, global short* dx, global short* dy, Shape shape) {
+    const int cols = shape.cols, rows = shape.rows, pitch = shape.pitch;
     const int x = get_global_id(0);
     const int y = get_global_id(1);
-    if (x >= src_width || y >= src_height) return;
+    if (x >= cols || y >= rows) return;
     const int left = x > 0 ? x - 1 : 1;
-    const int right = x < src_width - 1 ? x + 1 : src_width - 2;
-    global const uchar* above = src + (y > 0 ? y - 1 : 1) * src_step;
-    global const uchar* here = src + y * src_step;
-    global const uchar* below = src + (y < src_height - 1 ? y + 1 : src_height - 2) * src_step;
+    const int right = x < cols - 1 ? x + 1 : cols - 2;
+    global const uchar* above = image + (y > 0 ? y - 1 : 1) * pitch;
+    global const uchar* here = image + y * pitch;
+    global const uchar* below = image + (y < rows - 1 ? y + 1 : rows - 2) * pitch;
     const int falling = below[right] - above[left];
     const int rising = above[right] - below[left];
-    dx[y * dx_step + x] = falling + rising + 2 * (here[right] - here[left]);
-    dy[y * dy_step + x] = falling - rising + 2 * (below[x] - above[x]);
+    dx[y * pitch + x] = falling + rising + 2 * (here[right] - here[left]);
+    dy[y * pitch + x] = falling - rising + 2 * (below[x] - above[x]);
 }
 
 // Every pixel is the mean of the source area that it covers. The tables list, first for all columns and then for all
-// rows, the covered source indices and their shares: ofs_tab says where the list of each column or row begins.
-kernel void Knl_ResizeAREA(global const uchar* src, int src_step, int src_offset, int src_rows, int src_cols,
-                           global uchar* dst, int dst_step, int dst_offset, int dst_rows, int dst_cols, float ifx,
-                           float ify, global const int* ofs_tab, global const int* map_tab,
-                           global const float* alpha_tab) {
+// rows, the covered source indices and their shares: `offsets` says where the list of each column or row begins.
+kernel void Knl_ResizeAREA(global const uchar* from, Shape from_shape, global uchar* to, Shape to_shape, Ratio ratio,
+                           global const int* offsets, global const int* indices, global const float* shares) {
     const size_t x = get_global_id(0); // as size_t, compilers see that neighbours lie beside each other
     const int y = get_global_id(1);
-    if (x >= dst_cols || y >= dst_rows) return;
+    if (x >= to_shape.cols || y >= to_shape.rows) return;
 
-    if (ifx == 2.0f && ify == 2.0f) { // as between most levels of a pyramid
-        global const uchar* above = src + src_offset + 2 * y * src_step + 2 * x;
-        global const uchar* below = above + src_step;
-        dst[dst_offset + y * dst_step + x] = (above[0] + above[1] + below[0] + below[1] + 2) >> 2;
+    if (ratio.x == 2.0f && ratio.y == 2.0f) { // as between most levels of a pyramid
+        global const uchar* above = from + 2 * y * from_shape.pitch + 2 * x;
+        global const uchar* below = above + from_shape.pitch;
+        to[y * to_shape.pitch + x] = (above[0] + above[1] + below[0] + below[1] + 2) >> 2;
         return;
     }
 
-    global const int* row_ofs = ofs_tab + dst_cols + 1;
-    global const int* row_map = map_tab + 2 * src_cols;
-    global const float* row_alpha = alpha_tab + 2 * src_cols;
+    global const int* row_offsets = offsets + to_shape.cols + 1;
+    global const int* row_indices = indices + 2 * from_shape.cols;
+    global const float* row_shares = shares + 2 * from_shape.cols;
     float sum = 0.0f;
-    for (int r = row_ofs[y]; r < row_ofs[y + 1]; ++r) {
-        global const uchar* row = src + src_offset + row_map[r] * src_step;
+    for (int r = row_offsets[y]; r < row_offsets[y + 1]; ++r) {
+        global const uchar* row = from + row_indices[r] * from_shape.pitch;
         float row_sum = 0.0f;
-        for (int c = ofs_tab[x]; c < ofs_tab[x + 1]; ++c) row_sum += row[map_tab[c]] * alpha_tab[c];
-        sum += row_sum * row_alpha[r];
+        for (int c = offsets[x]; c < offsets[x + 1]; ++c) row_sum += row[indices[c]] * shares[c];
+        sum += row_sum * row_shares[r];
     }
-    dst[dst_offset + y * dst_step + x] = fmin(sum, 255.0f) + 0.5f;
+    to[y * to_shape.pitch + x] = fmin(sum, 255.0f) + 0.5f;
 }
 
-// Bilinear, for fields of two floats; steps are in bytes. Writes every `stride`th point from `first` on, in both
-// directions, of a field to which the source has the ratio (ifx, ify).
-kernel void Knl_ResizeLN(global const uchar* srcptr, int src_step, int src_rows, int src_cols, global uchar* dstptr,
-                         int dst_step, int dst_rows, int dst_cols, int first, int stride, float ifx, float ify,
-                         float scale) {
+// Bilinear, for fields of two floats. Writes some points of a field to which the source has the ratio.
+kernel void Knl_ResizeLN(global const float* from, Shape from_shape, global float* to, Shape to_shape, Points points,
+                         Ratio ratio, float scale) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
-    if (x >= dst_cols || y >= dst_rows) return;
+    if (x >= to_shape.cols || y >= to_shape.rows) return;
 
-    const float from_x = clamp((x * stride + first + 0.5f) * ifx - 0.5f, 0.0f, src_cols - 1.0f);
-    const float from_y = clamp((y * stride + first + 0.5f) * ify - 0.5f, 0.0f, src_rows - 1.0f);
+    const float from_x =
+        clamp((x * points.stride + points.first + 0.5f) * ratio.x - 0.5f, 0.0f, from_shape.cols - 1.0f);
+    const float from_y =
+        clamp((y * points.stride + points.first + 0.5f) * ratio.y - 0.5f, 0.0f, from_shape.rows - 1.0f);
     const int left = from_x, top = from_y;
-    const int right = min(left + 1, src_cols - 1), bottom = min(top + 1, src_rows - 1);
-    global const float2* above = (global const float2*)(srcptr + top * src_step);
-    global const float2* below = (global const float2*)(srcptr + bottom * src_step);
+    const int right = min(left + 1, from_shape.cols - 1), bottom = min(top + 1, from_shape.rows - 1);
+    global const float2* above = (global const float2*)(from + top * from_shape.pitch);
+    global const float2* below = (global const float2*)(from + bottom * from_shape.pitch);
     const float2 upper = mix(above[left], above[right], from_x - left);
     const float2 lower = mix(below[left], below[right], from_x - left);
-    ((global float2*)(dstptr + y * dst_step))[x] = mix(upper, lower, from_y - top) * scale;
+    ((global float2*)(to + y * to_shape.pitch))[x] = mix(upper, lower, from_y - top) * scale;
 }
 
 // Eight points of a row of a field of two floats from `x` on, its outermost points repeated.
@@ -118,19 +100,18 @@ float8 finer_means(float16 p) {
 }
 
 // Makes a field of two floats twice as fine, bilinear, and takes the mean of 5 x 5 points there: in each direction that
-// comes to the same weights of four points. Four points of two rows a work item. Widths count floats.
-kernel void Knl_BoxC2(global const float* pSrc, int src_width, int src_height, int src_pitch, global float* pDst,
-                      int dst_width, int dst_height, int dst_pitch, float scale) {
+// comes to the same weights of four points. Four points of two rows a work item.
+kernel void Knl_BoxC2(global const float* from, Shape from_shape, global float* to, Shape to_shape, float scale) {
     const int x = get_global_id(0) * 2;
     const int y = get_global_id(1);
-    if (4 * x >= dst_width || 2 * y >= dst_height) return;
+    if (2 * x >= to_shape.cols || 2 * y >= to_shape.rows) return;
 
     float16 rows[5];
     for (int i = 0; i < 5; ++i)
-        rows[i] = field_row(pSrc + clamp(y + i - 2, 0, src_height - 1) * src_pitch, x - 2, src_width / 2);
+        rows[i] = field_row(from + clamp(y + i - 2, 0, from_shape.rows - 1) * from_shape.pitch, x - 2, from_shape.cols);
     const float16 upper = 0.25f * rows[0] + 1.75f * rows[1] + 2.0f * rows[2] + rows[3];
     const float16 lower = rows[1] + 2.0f * rows[2] + 1.75f * rows[3] + 0.25f * rows[4];
-    global float* out = pDst + 2 * y * dst_pitch + 4 * x;
+    global float* out = to + 2 * y * to_shape.pitch + 4 * x;
     vstore8(finer_means(upper) * (scale / 25.0f), 0, out); // rows end with room for four points
-    if (2 * y + 1 < dst_height) vstore8(finer_means(lower) * (scale / 25.0f), 0, out + dst_pitch);
+    if (2 * y + 1 < to_shape.rows) vstore8(finer_means(lower) * (scale / 25.0f), 0, out + to_shape.pitch);
 }

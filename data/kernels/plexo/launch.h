@@ -2,10 +2,52 @@
 #ifndef NYXE_PLEXO_LAUNCH_H
 #define NYXE_PLEXO_LAUNCH_H
 
+#define FULL_RANGE 16383 // white in normalised samples, whose black is 0
+
 // An image in a buffer: pixels in a row, rows, and elements from one row to the next.
 typedef struct {
     int cols, rows, pitch;
 } Shape;
+
+// How samples become light, by position in the 2 x 2 cell.
+typedef struct {
+    float black[4];
+    float gain[4];       // to 14 bits, with white balance
+    float to_luminance;  // from 14 bits
+    float cells_to_grid; // from columns of cells to those of the lens-shading grid
+} Levels;
+
+// A gray value of 8 bits for light from 0 to 1: a straight toe, then gain * light^exponent + offset.
+typedef struct {
+    float from_luminance;
+    float toe, slope;
+    float gain, exponent, offset;
+} GrayCurve;
+
+#define PPG_EDGE 3 // pixels at the edge, in which green is the cell's own
+
+// Pixels that the interpolation along rows and columns leaves out at each edge.
+#define DIRECTED_MARGIN 2
+
+// Pixels of one image for each pixel of another.
+typedef struct {
+    float x, y;
+} Ratio;
+
+// Every `stride`th point from `first` on, in both directions.
+typedef struct {
+    int first, stride;
+} Points;
+
+// One pyramid level of the motion search. The patches are squares of the reference, `cols` in a row and `rows` of them,
+// that begin every `stride` pixels. Whatever is stored for patches has rows of `cols`.
+typedef struct {
+    Shape reference;
+    Shape frame; // inside a border that is never narrower than a patch
+    int border;
+    int cols, rows;
+    int size, stride;
+} Patches;
 
 // The images that a merge compares and adds up.
 typedef struct {
@@ -19,9 +61,10 @@ typedef struct {
     float by_light, always;
 } NoiseModel;
 
-// Values for points that lie `stride` pixels apart from `first` on, in both directions. None when `cols` is 0.
+// Values for some points of an image. None when `cols` is 0.
 typedef struct {
-    int cols, rows, stride, first;
+    int cols, rows;
+    Points points;
 } Grid;
 
 // The way of the hand while the shutter of a frame was open: straight, its middle at 0, in steps of one pixel along the

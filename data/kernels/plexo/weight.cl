@@ -50,8 +50,8 @@ kernel void Knl_Box_7x7_step1(global const int* difference, global int* sums, Sh
 
 // Between the four nearest points of a grid.
 float between_points(global const float* values, Grid grid, int x, int y) {
-    const float column = clamp((float)(x - grid.first) / grid.stride, 0.0f, grid.cols - 1.0f);
-    const float row = clamp((float)(y - grid.first) / grid.stride, 0.0f, grid.rows - 1.0f);
+    const float column = clamp((float)(x - grid.points.first) / grid.points.stride, 0.0f, grid.cols - 1.0f);
+    const float row = clamp((float)(y - grid.points.first) / grid.points.stride, 0.0f, grid.rows - 1.0f);
     const int left = column, top = row;
     const int right = min(left + 1, grid.cols - 1), bottom = min(top + 1, grid.rows - 1);
     return mix(mix(values[top * grid.cols + left], values[top * grid.cols + right], column - left),

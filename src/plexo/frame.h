@@ -1,0 +1,24 @@
+// The images that stages hand to each other. H x W is the frame.
+#pragma once
+
+#include "ocl/ocl_mem.h"
+#include "plexo/kernel_records.h"
+
+namespace nyxe::plexo {
+
+using ocl::Elem;
+using ocl::OclEnv;
+using ocl::OclMem;
+using ocl::WorkSize;
+
+struct Frame {
+    OclMem lum; // H/2 x W/2 i16: luminance, 0..2047
+    OclMem yuv; // H x 3W i16: Y, U and V
+};
+
+// `flow`: H/2 x 2(W/2) f32: where each pixel of the reference lies in another frame, (x, y) offsets.
+inline gpu::MergeShapes merge_shapes(const Frame& frame, const OclMem& flow) {
+    return {shape_of(frame.yuv, 3), shape_of(frame.lum), shape_of(flow, 2)};
+}
+
+} // namespace nyxe::plexo

@@ -1,0 +1,134 @@
+#include "plexo/weight.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "base/median.h"
+
+namespace nyxe::plexo {
+namespace {
+
+// Work items of four and of eight columns each.
+constexpr int quarters(int cols) { return (cols + 3) / 4; }
+constexpr int eighths(int cols) { return (cols + 7) / 8; }
+
+constexpr int kRowStep = 32;
+
+// Every 32nd row of an image.
+template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) {
+    OclMem sparse = image;
+    sparse.rows = image.rows / kRowStep;
+    sparse.pitch = image.pitch * kRowStep;
+    std::vector<T> samples(static_cast<std::size_t>(sparse.rows) * sparse.cols);
+    sparse.OclMemRead(env, samples.data(), sizeof(T) * sparse.cols);
+    return samples;
+}
+
+} // namespace
+
+FrameWeight::FrameWeight(OclEnv& env, const plexo_tuning& param) : env_(env), param_(param) {
+    const auto image = [&](Elem element) { return OclMem::OclMemCreate(env, param.halfRows, param.halfCols, element); };
+    noiseRef_ = image(Elem::kF32);
+    boxSum_ = image(Elem::kI32);
+    diff_ = image(Elem::kI32);
+}
+
+// How much two frames differ by noise, against the sensor's noise model: the median over many short runs of pixels.
+// Two measures see it, the difference itself, where most of a scene stands still, and the grain of the reference,
+// where most of it is smooth. Motion and texture only add, so the smaller one is right. The model
+// keeps a small say.
+float FrameWeight::measured_noise(const OclMem& reference_lum) const {
+    constexpr std::size_t kRun = 64;
+    constexpr float kUsual = 0.42f; // the model is generous
+    constexpr float kSay = 0.125f;
+    constexpr float kDark = 0.5f; // light squared, in units of the model
+    const std::vector<std::int32_t> difference = read_sparse<std::int32_t>(env_, diff_);
+    const std::vector<std::int16_t> reference = read_sparse<std::int16_t>(env_, reference_lum);
+    const std::vector<float> expected = read_sparse<float>(env_, noiseRef_);
+    std::vector<float> by_difference;
+    std::vector<float> by_grain;
+    for (std::size_t run = 1; run + kRun < difference.size(); run += kRun) {
+        float found = 0;
+        float grain = 0;
+        float model = 0;
+        float light = 0;
+        for (std::size_t i = run; i < run + kRun; ++i) {
+            const auto bend = static_cast<float>(reference[i - 1] - 2 * reference[i] + reference[i + 1]);
+            found += static_cast<float>(difference[i]);
+            grain += bend * bend / 6; // 1 + 4 + 1 times the variance
+            model += expected[i];
+            light += reference[i];
+        }
+        // Half of the noise around black is cut off.
+        if (light * light < kRun * kDark * model) continue;
+        by_difference.push_back(found / model);
+        by_grain.push_back(kNoiseOfTwo * grain / model);
+    }
+    if (env_.failed() || by_grain.empty()) return kUsual;
+    constexpr float kLeast = 0.02f; // a burst without noise still has rounding errors
+    const float noise = std::max(std::min(median(by_difference), median(by_grain)), kLeast);
+    return noise * std::pow(kUsual / noise, kSay);
+}
+
+void FrameWeight::expect_noise(const OclMem& lum, float scale) const {
+    const gpu::NoiseModel model = {param_.noiseA * scale, param_.noiseB * scale};
+    env_.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(lum.cols), lum.rows}, {16, 8}, lum, boxSum_,
+                shape_of(lum));
+    env_.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {eighths(lum.cols), lum.rows}, {64, 1}, boxSum_,
+                noiseRef_, shape_of(lum), model);
+}
+
+void FrameWeight::take_reference(const OclMem& lum) {
+    noise_scale_ = 0;
+    expect_noise(lum, 1);
+}
+
+void FrameWeight::compare(const Frame& frame, const Frame& reference, const OclMem& flow) const {
+    constexpr const char* kName = "warp_diff_kernel_ocl";
+    constexpr WorkSize kLocal = {32, 16};
+    const OclMem& lum = frame.lum;
+    const gpu::MergeShapes shapes = merge_shapes(frame, flow);
+    env_.launch("Knl_warp_diff", kName, {lum.cols, lum.rows}, kLocal, lum, reference.lum, flow, noiseRef_, diff_,
+                shapes);
+    env_.launch("Knl_warp_diff_colour", kName, {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, kLocal, frame.yuv,
+                reference.yuv, flow, noiseRef_, diff_, shapes);
+}
+
+// Where the reference shows fine structure that the blurred frame lacks.
+void FrameWeight::weigh_structure(const OclMem& reference, const HandBlur& blur, const OclMem& weight) const {
+    constexpr const char* kName = "weigh_structure";
+    const gpu::Shape shape = shape_of(reference);
+    env_.launch("Knl_lost_7x7_step1", kName, {quarters(shape.cols), shape.rows}, {32, 1}, reference,
+                blur.blurred_reference(), boxSum_, shape);
+    env_.launch("Knl_lost_7x7_step2", kName, {eighths(shape.cols), shape.rows}, {128, 4}, boxSum_, noiseRef_, weight,
+                shape, blur.steps().noise_lost() / kNoiseOfTwo);
+}
+
+OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
+                                         const MotionSearch& search, HandBlur& blur) {
+    const bool first = noise_scale_ == 0;
+    if (first) {
+        constexpr float kDivision = 0.25f; // at 8 the merge takes 1 dB less noise away
+        compare(frame, reference, flow);
+        noise_scale_ = measured_noise(reference.lum) * std::pow(param_.gainDivisor, -kDivision);
+        expect_noise(reference.lum, noise_scale_);
+    }
+    blur.OclFindBlur(frame.lum, reference.lum, flow, noise_scale_);
+    if (blur.blurred())
+        compare(frame, {blur.blurred_reference(), reference.yuv}, flow);
+    else if (!first)
+        compare(frame, reference, flow);
+
+    const gpu::Shape shape = shape_of(frame.lum);
+    env_.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", {quarters(shape.cols), shape.rows}, {32, 1}, diff_,
+                boxSum_, shape);
+    OclMem weight = frame.lum; // which is gone from here on
+    const gpu::Grid patches = search.trust_points();
+    env_.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", {eighths(shape.cols), shape.rows}, {128, 4}, boxSum_,
+                noiseRef_, reference.lum, weight, shape, patches.cols > 0 ? search.trust() : noiseRef_, patches);
+    if (blur.blurred()) weigh_structure(reference.lum, blur, weight);
+    return weight;
+}
+
+} // namespace nyxe::plexo

@@ -1,0 +1,38 @@
+// How much of a frame counts in each place of the mean: all of it where it shows what the reference shows.
+#pragma once
+
+#include "plexo/blur.h"
+#include "plexo/flow.h"
+#include "plexo/frame.h"
+
+namespace nyxe::plexo {
+
+class FrameWeight {
+public:
+    FrameWeight(OclEnv& env, const plexo_tuning& param);
+
+    // Expects of the reference what the sensor's noise model says.
+    void take_reference(const OclMem& lum);
+
+    // From 0 to 1024, and 5 bits above for the fine structure of blurred frames. It takes the place of the frame's
+    // luminance. The frame's blur is found meanwhile.
+    OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
+                                const MotionSearch& search, HandBlur& blur);
+
+private:
+    void expect_noise(const OclMem& lum, float scale) const;
+    void compare(const Frame& frame, const Frame& reference, const OclMem& flow) const;
+    float measured_noise(const OclMem& reference) const;
+    void weigh_structure(const OclMem& reference, const HandBlur& blur, const OclMem& weight) const;
+
+    OclEnv& env_;
+    const plexo_tuning& param_;
+    float noise_scale_ = 0; // this burst's noise, in terms of the sensor's model; 0: not known yet
+
+    // H/2 x W/2.
+    OclMem noiseRef_; // f32: how much noise alone makes a frame differ from the reference
+    OclMem boxSum_;   // i32
+    OclMem diff_;     // i32: the squares of what a frame differs in
+};
+
+} // namespace nyxe::plexo
