@@ -6,10 +6,12 @@
 
 #include "ocl/ocl_env.h"
 #include "ocl/ocl_mem.h"
+#include "plexo/kernel_records.h"
 
 namespace {
 
 using namespace nyxe::ocl;
+using nyxe::plexo::shape_of;
 
 TEST(Launch, InterpolatesTheGainGrid) {
     const auto env = OclEnv::OclEnvCreate();
@@ -25,8 +27,8 @@ TEST(Launch, InterpolatesTheGainGrid) {
 
     const OclMem plane = OclMem::OclMemCreate(*env, 2 * kRows, 4 * kCols, Elem::kF32);
     const OclMem map = plane.viewed_as(*env, kRows, 4 * kCols, Elem::kF32, env->device().buffer_alignment);
-    env->launch("Knl_lenshade", "lens_shade_kernel_ocl", {kCols, kRows}, {256, 1}, table, table.pitch, map, map.pitch,
-                kCols, kRows, 1.0f / kRows);
+    env->launch("Knl_lenshade", "lens_shade_kernel_ocl", {kCols, kRows}, {256, 1}, table, shape_of(table, 4), map,
+                shape_of(map, 4), 1.0f / kRows);
 
     std::vector<float> gains(4 * kCols * kRows);
     map.OclMemRead(*env, gains.data(), 4 * kCols * sizeof(gains[0]));
@@ -41,26 +43,27 @@ TEST(Launch, WaitsForTheOtherQueueWhereItIsTold) {
     ASSERT_NE(env, nullptr);
     constexpr int kCols = 4096;
     constexpr int kRows = 1024;
-    const OclMem from = OclMem::OclMemCreate(*env, kRows, kCols, Elem::kF32);
-    const OclMem to = OclMem::OclMemCreate(*env, kRows, kCols, Elem::kF32);
+    const OclMem from = OclMem::OclMemCreate(*env, kRows, kCols, Elem::kU8);
+    const OclMem to = OclMem::OclMemCreate(*env, kRows, kCols, Elem::kU8);
     const auto copy = [&](const OclMem& source, const OclMem& copied) {
-        env->launch("Knl_CopyDataFloat", "copy", {kCols / 4, kRows}, {32, 8}, source, kCols, kRows, source.pitch,
-                    copied, kCols, kRows, copied.pitch);
+        constexpr int kBorder = 0;
+        env->launch("Knl_CopyMakeBorder", "copy", {kCols, kRows}, {32, 8}, source, shape_of(source), copied,
+                    shape_of(copied), kBorder);
     };
-    std::vector<float> values(kCols * kRows);
-    for (int round = 1; round <= 5; ++round) {
-        std::fill(values.begin(), values.end(), static_cast<float>(round));
-        from.OclMemWrite(*env, values.data(), kCols * sizeof(float));
+    std::vector<std::uint8_t> values(kCols * kRows);
+    for (std::uint8_t round = 1; round <= 5; ++round) {
+        std::fill(values.begin(), values.end(), round);
+        from.OclMemWrite(*env, values.data(), kCols);
         copy(from, to);
         env->choose_queue(1);
         env->wait_for_other_queue();
         copy(to, from);
         env->choose_queue(0);
         env->wait_for_other_queue();
-        from.OclMemRead(*env, values.data(), kCols * sizeof(float));
-        EXPECT_EQ(std::count(values.begin(), values.end(), static_cast<float>(round)), kCols * kRows);
-        std::fill(values.begin(), values.end(), 0.0f);
-        to.OclMemWrite(*env, values.data(), kCols * sizeof(float));
+        from.OclMemRead(*env, values.data(), kCols);
+        EXPECT_EQ(std::count(values.begin(), values.end(), round), kCols * kRows);
+        std::ranges::fill(values, 0);
+        to.OclMemWrite(*env, values.data(), kCols);
     }
     EXPECT_EQ(env->status(), CL_SUCCESS);
 }
