@@ -106,6 +106,8 @@ TEST_F(Quality, ShowsWhatLiesBehindABrightWindow) {
     const __tag_rect window = {420, 100, 680, 420};
     const _tag_RAWImage darkest = capture_->records()[0];
     EXPECT_GT(sim::score(picture(), sim::picture(darkest), truth, &window).detail, 0.55);
+    const sim::LightScore lights = score_lights(picture(), *capture_, shot_.record.reference, &shot_.rect);
+    EXPECT_GT(lights.darkest, 0.59) << "all that is bright shines";
     EXPECT_GT(score().dark_gain, 16);
 }
 

@@ -56,7 +56,7 @@ void clamp_level(cv::Mat& level, int white) {
 }
 
 cv::Mat rebuild(const PyramidBlend& pyramids, int count, const cv::Mat& face_mask, int bits, int first_corrected,
-                const CompressionRules& rules, const KeepFaces& keep_faces, const cv::Mat& base_offset = {}) {
+                const CompressionRules& rules, const KeepFaces& keep_faces, const cv::Mat& coarse_offset = {}) {
     const int white = (1 << bits) - 1;
     const std::vector<cv::Mat> faces = face_masks(pyramids, face_mask, first_corrected);
     const std::vector<cv::Mat> transitions = transition_regions(pyramids, count, first_corrected - 1, bits);
@@ -64,12 +64,7 @@ cv::Mat rebuild(const PyramidBlend& pyramids, int count, const cv::Mat& face_mas
     int gain = white; // of all levels compressed so far
     bool limit_detail = false;
     cv::Mat fused = pyramids.coarsest();
-    if (!base_offset.empty()) {
-        // Reduced as the images are: anything else would lie half a coarse pixel beside them.
-        std::vector<cv::Mat> offsets;
-        cv::buildPyramid(base_offset, offsets, pyramids.levels() - 1, cv::BORDER_REFLECT_101);
-        fused += offsets.back();
-    }
+    if (!coarse_offset.empty()) fused += coarse_offset;
     for (int level = pyramids.levels() - 2; level >= 0; --level) {
         const auto index = static_cast<std::size_t>(level);
         fused = pyramids.refine(fused, level, {limit_detail ? transitions[index] : cv::Mat(), gain});
@@ -82,6 +77,16 @@ cv::Mat rebuild(const PyramidBlend& pyramids, int count, const cv::Mat& face_mas
         clamp_level(fused, white);
     }
     return fused;
+}
+
+// The coarsest scale spreads an offset over what lies around a light: the light misses it, and its surroundings glow.
+// A part of that is put right; more of it would take the light from the shadows beside them.
+void gather_offset(const std::vector<cv::Mat>& offsets, cv::Mat& fused, int white) {
+    constexpr double kShare = 0.3;
+    cv::Mat spread = offsets.back();
+    for (std::size_t level = offsets.size() - 1; level-- > 0;) cv::pyrUp(spread, spread, offsets[level].size());
+    fused += kShare * (offsets[0] - spread);
+    clamp_level(fused, white);
 }
 
 // The darker the exposure, the more of it replaces the blend, which is noisier there and never brighter.
@@ -127,8 +132,12 @@ cv::Mat Laplacianblending_1(const std::vector<cv::Mat>& images, const std::vecto
         face_Keepnormal(pyramids.image(2, level), fused, pyramids.weight(2, level), faces, 0.95, 2,
                         [&](int weight, int mask) { return (3 * (weight >> (gray_bit - 8)) + mask) >> 4; });
     };
+    // Reduced as the images are: anything else would lie half a coarse pixel beside them.
+    std::vector<cv::Mat> offsets(1);
+    if (!base_offset.empty()) cv::buildPyramid(base_offset, offsets, pyramids.levels() - 1, cv::BORDER_REFLECT_101);
     cv::Mat fused = rebuild(pyramids, static_cast<int>(images.size()), face_mask, gray_bit, first_corrected, rules,
-                            keep_faces, base_offset);
+                            keep_faces, offsets.back());
+    if (!base_offset.empty()) gather_offset(offsets, fused, (1 << gray_bit) - 1);
     if (images.size() > 3) keep_dark_areas(images[3], fused, gray_bit);
     return fused;
 }
