@@ -5,8 +5,10 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/mat.h"
 #include "base/neon.h"
 #include "base/parallel.h"
+#include "burst/flat_cells.h"
 
 namespace nyxe::burst {
 
@@ -38,10 +40,27 @@ void add_weighted(const std::int16_t* samples, float weight, Block& sum) {
     }
 }
 
+// Adds more of the frame, and less of the reference, where it is flat; `flat` begins with the block's first cell.
+void add_flat(const std::int16_t* samples, const std::int16_t* own, const std::uint8_t* flat, float weight,
+              float flat_weight, Block& sum) {
+    const uint16x8_t cells = vmovl_u8(vld1_u8(flat));
+    for (std::size_t half = 0; half < 2; ++half) {
+        const uint16x4_t four = half == 0 ? vget_low_u16(cells) : vget_high_u16(cells);
+        const uint16x4x2_t twice = vzip_u16(four, four); // a cell has two samples in a row
+        for (std::size_t part = 0; part < 2; ++part) {
+            const std::size_t x = 8 * half + 4 * part;
+            const float32x4_t share = vmulq_n_f32(vcvtq_f32_u32(vmovl_u16(twice.val[part])), flat_weight / kFlat);
+            const float32x4_t more = vmaxq_f32(vsubq_f32(share, vdupq_n_f32(weight)), vdupq_n_f32(0));
+            const float32x4_t apart = vcvtq_f32_s32(vsubl_s16(vld1_s16(samples + x), vld1_s16(own + x)));
+            vst1q_f32(&sum[x], vaddq_f32(vld1q_f32(&sum[x]), vmulq_f32(apart, more)));
+        }
+    }
+}
+
 class Blender {
 public:
-    Blender(View<std::int16_t> reference, const std::vector<Candidate>& candidates)
-        : reference_(reference), candidates_(candidates),
+    Blender(View<std::int16_t> reference, const cv::Mat& flat, const std::vector<Candidate>& candidates)
+        : reference_(reference), flat_(view_of<const std::uint8_t>(flat)), candidates_(candidates),
           grid_(PatchGrid::over(reference.width() / 2, reference.height() / 2)), window_(raised_cosine()) {}
 
     void blend_row(int y) const {
@@ -73,10 +92,12 @@ private:
         Block sum{};
         float rest = frames;
         for (const Candidate& candidate : candidates_) {
-            const float weight = candidate.weights[patch];
+            const float weight = candidate.weights[patch], flat_weight = candidate.flat_weights[patch];
             const Offset motion = candidate.motion[patch];
             const std::int16_t* other = candidate.samples.row(row + 2 * motion.y) + kBlock * block + 2 * motion.x;
             add_weighted(other, weight, sum);
+            if (flat_weight > weight)
+                add_flat(other, own, flat_.row(row / 2) + kBlock / 2 * block, weight, flat_weight, sum);
             rest -= weight;
         }
         const float share = row_share / frames;
@@ -85,6 +106,7 @@ private:
     }
 
     View<std::int16_t> reference_;
+    View<const std::uint8_t> flat_;
     const std::vector<Candidate>& candidates_;
     PatchGrid grid_;
     Window window_;
@@ -92,8 +114,8 @@ private:
 
 } // namespace
 
-void blend_patches(View<std::int16_t> reference, const std::vector<Candidate>& candidates) {
-    const Blender blender(reference, candidates);
+void blend_patches(View<std::int16_t> reference, const cv::Mat& flat, const std::vector<Candidate>& candidates) {
+    const Blender blender(reference, flat, candidates);
     parallel_rows(reference.height() / 2, 2 * reference.width(), [&](int y) { blender.blend_row(y); });
 }
 

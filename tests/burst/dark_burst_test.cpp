@@ -145,4 +145,33 @@ TEST(DarkBurst, SeesMotionInColourAlone) {
     }
 }
 
+// A frame that lies beside another by a part of a sample differs from it at every edge, but not next to it.
+TEST(DarkBurst, HasNoNoisyRingsAroundLetters) {
+    constexpr int kLeft = 120, kTop = 100, kRows = 300, kBars = 5, kBar = 16, kPeriod = 80;
+    sim::Scene scene = sim::street_scene(640, 528);
+    const cv::Point margin(sim::Scene::kMargin, sim::Scene::kMargin);
+    for (cv::Mat& light : scene.light) {
+        light(cv::Rect(kLeft, kTop, kBars * kPeriod, kRows) + margin).setTo(0.05);
+        for (int bar = 0; bar < kBars; ++bar)
+            light(cv::Rect(kLeft + bar * kPeriod, kTop, kBar, kRows) + margin).setTo(2);
+    }
+    const sim::SimulatedCapture capture = sim::simulate(scene, sim::burst(6));
+    // Of the green samples that lie from..to samples to the right of a bar.
+    const auto noise = [&](const cv::Mat& samples, int from, int to) {
+        std::vector<int> greens;
+        for (int bar = 0; bar < kBars; ++bar)
+            for (int y = kTop + 20; y < kTop + kRows - 20; ++y)
+                for (int x = from + (from + y + 1) % 2; x < to; x += 2)
+                    greens.push_back(samples.at<std::uint16_t>(y, kLeft + bar * kPeriod + kBar + x));
+        cv::Scalar mean, deviation;
+        cv::meanStdDev(greens, mean, deviation);
+        return deviation[0];
+    };
+    for (const MergeMode mode : {MergeMode::kMfImpl, MergeMode::kLumfa}) {
+        const EveryMerge::Merged merged = every_merge()(mode, capture);
+        ASSERT_EQ(merged.result, KEL_NYXE_OK);
+        EXPECT_LT(noise(merged.samples, 3, 12), 1.1 * noise(merged.samples, 28, 40)) << name_of(mode);
+    }
+}
+
 } // namespace nyxe
