@@ -40,15 +40,24 @@ function(nyxe_module name)
     target_link_libraries(nyxe_${name} PUBLIC ${ARG_LINKS})
 endfunction()
 
-# nyxe_test(NAME SOURCES ... LINKS ... LABELS ...): one test program. The label "threads" runs it under the thread
-# sanitizer too, "arithmetic" on arm64.
+# nyxe_test(NAME SOURCES ... LINKS ... LABELS ... PARTS n): one test program. The label "threads" runs it under the thread
+# sanitizer too, "arithmetic" on arm64. Long ones run in several parts, beside each other.
 function(nyxe_test name)
-    cmake_parse_arguments(ARG "" "" "SOURCES;LINKS;LABELS" ${ARGN})
+    cmake_parse_arguments(ARG "" "PARTS" "SOURCES;LINKS;LABELS" ${ARGN})
     add_executable(${name} ${ARG_SOURCES})
     target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE ${ARG_LINKS} GTest::gtest_main)
-    add_test(NAME ${name} COMMAND ${name})
-    set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 600)
+    if(NOT ARG_PARTS)
+        add_test(NAME ${name} COMMAND ${name})
+        set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 600)
+        return()
+    endif()
+    foreach(part RANGE 1 ${ARG_PARTS})
+        math(EXPR index "${part} - 1")
+        add_test(NAME ${name}_${part} COMMAND ${name})
+        set_tests_properties(${name}_${part} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 600
+                             ENVIRONMENT "GTEST_TOTAL_SHARDS=${ARG_PARTS};GTEST_SHARD_INDEX=${index}")
+    endforeach()
 endfunction()
 
 # nyxe_uses_gpu(TARGET): puts the GPU kernels, compiled for this machine's device, beside the file that looks for them.

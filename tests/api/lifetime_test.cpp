@@ -1,5 +1,7 @@
 // A camera process takes pictures for hours: nothing of a capture may stay behind, whatever went wrong in it.
 #include <limits>
+#include <string>
+#include <tuple>
 
 #include <malloc.h>
 
@@ -89,23 +91,47 @@ TEST_F(Lifetime, StoppingTheEngineGivesBackWhatItTook) {
     }
 }
 
-TEST_F(Lifetime, SurvivesEveryFailureOfThePlatform) {
-    platform::Fault* const faults[] = {&platform::memory_fault(), &platform::rpc_fault(), &platform::htp_init_fault(),
-                                       &platform::htp_execute_fault()};
-    for (const char* copied : {"0", "1"}) {
-        const Property hard_copy(kHardCopy, copied);
-        for (platform::Fault* fault : faults) {
-            for (int call = 1;; call += kCallStep) {
-                fault->arm(call);
-                const int result = run_small();
-                const bool all_tried = fault->pending();
-                if (fault == &platform::htp_init_fault() || fault == &platform::htp_execute_fault()) {
-                    EXPECT_TRUE(has_picture(result)) << "without the denoiser, call " << call;
-                }
-                fault->arm(0);
-                EXPECT_EQ(Balance::now(), kNothing) << "call " << call << " failed, result " << result;
-                if (all_tried) break;
-            }
+// One call after another of those that the platform may refuse. Memory is asked for many times: these calls are shared
+// among several tests.
+struct Refusals {
+    const char* name;
+    platform::Fault& (*fault)();
+    int share = 0, shares = 1;
+    bool for_denoiser = false;
+};
+
+class PlatformFailure : public Lifetime, public testing::WithParamInterface<std::tuple<Refusals, const char*>> {};
+
+TEST_P(PlatformFailure, LeavesNothingBehind) {
+    const auto& [refusals, copied] = GetParam();
+    const Property hard_copy(kHardCopy, copied);
+    platform::Fault& fault = refusals.fault();
+    for (int call = 1 + refusals.share * kCallStep;; call += refusals.shares * kCallStep) {
+        fault.arm(call);
+        const int result = run_small();
+        const bool all_tried = fault.pending();
+        fault.arm(0);
+        if (refusals.for_denoiser) {
+            EXPECT_TRUE(has_picture(result)) << "without the denoiser, call " << call;
         }
+        EXPECT_EQ(Balance::now(), kNothing) << "call " << call << " failed, result " << result;
+        if (all_tried) break;
     }
 }
+
+std::string name_of(const testing::TestParamInfo<PlatformFailure::ParamType>& test) {
+    const auto& [refusals, copied] = test.param;
+    return refusals.name + std::string(*copied == '1' ? "Copied" : "");
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Lifetime, PlatformFailure,
+    testing::Combine(testing::Values(Refusals{"Memory0", platform::memory_fault, 0, 4},
+                                     Refusals{"Memory1", platform::memory_fault, 1, 4},
+                                     Refusals{"Memory2", platform::memory_fault, 2, 4},
+                                     Refusals{"Memory3", platform::memory_fault, 3, 4},
+                                     Refusals{"SharedMemory", platform::rpc_fault},
+                                     Refusals{"DenoiserStart", platform::htp_init_fault, 0, 1, true},
+                                     Refusals{"DenoiserRun", platform::htp_execute_fault, 0, 1, true}),
+                     testing::Values("0", "1")),
+    name_of);
