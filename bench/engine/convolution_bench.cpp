@@ -119,7 +119,7 @@ double time_engine(const Layer& l, bool bytes) {
     const std::uint32_t workspace_size = qubo_query_model(model.image.data(), kWorkspaceSize);
     std::vector<std::uint8_t> workspace(workspace_size);
     if (qubo_create_net(&net, model.image.data(), std::uint32_t(model.image.size()), model.weights.data(),
-                        std::uint32_t(model.weights.size()), workspace.data(), workspace_size, nullptr) != kNetOk)
+                        std::uint32_t(model.weights.size()), workspace.data(), workspace_size) != kNetOk)
         return NAN;
     std::vector<float> from(std::size_t(l.inputs) * l.size * l.size, 0.5f);
     std::vector<float> to(std::size_t(l.outputs) * l.out_size() * l.out_size());

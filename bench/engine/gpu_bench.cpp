@@ -58,7 +58,7 @@ public:
         workspace_.resize(qubo_query_model(model_.image.data(), kWorkspaceSize) + 16);
         if (qubo_create_net(&net_, model_.image.data(), static_cast<std::uint32_t>(model_.image.size()),
                             model_.weights.data(), static_cast<std::uint32_t>(model_.weights.size()), workspace_.data(),
-                            static_cast<std::uint32_t>(workspace_.size()), nullptr) != kNetOk)
+                            static_cast<std::uint32_t>(workspace_.size())) != kNetOk)
             throw std::runtime_error("the GPU takes no network here");
         for (std::uint32_t i = 0; i < net_->inputs.count; ++i)
             qubo_set_input_data(net_, i, buffer(net_->inputs, i, 0.5f));

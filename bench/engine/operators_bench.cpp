@@ -42,7 +42,7 @@ void measure(const Work& work) {
     KelN_Net* net = nullptr;
     if (qubo_create_net(&net, model.image.data(), static_cast<std::uint32_t>(model.image.size()), model.weights.data(),
                         static_cast<std::uint32_t>(model.weights.size()), workspace.data(),
-                        static_cast<std::uint32_t>(workspace.size()), nullptr) != kNetOk)
+                        static_cast<std::uint32_t>(workspace.size())) != kNetOk)
         return;
     std::vector<std::vector<std::uint8_t>> buffers;
     for (const TensorForm& form : work.inputs) {

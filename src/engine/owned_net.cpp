@@ -14,7 +14,7 @@ std::uint32_t OwnedNet::create(Memory model, Memory weights, Memory workspace) {
     workspace_ = std::move(workspace);
     const auto size = [](const Memory& memory) { return static_cast<std::uint32_t>(memory.size()); };
     return qubo_create_net(&net_, model_.data(), size(model_), weights_.data(), size(weights_), workspace_.data(),
-                           size(workspace_), nullptr);
+                           size(workspace_));
 }
 
 std::uint32_t OwnedNet::create(std::span<const std::uint8_t> model, std::span<const std::uint8_t> weights) {

@@ -42,7 +42,6 @@ public:
     // Builds one program of the pack, unless it is there already. Its kernels are then known by their names and the
     // suffix. False, after logging why, when the pack lacks it or the driver refuses it.
     bool build_program(const std::string& name, const std::string& suffix);
-    bool has_kernel(const std::string& kernel) const { return kernels_.contains(kernel); }
     // Work items that a group of this kernel may have.
     int largest_group(const std::string& kernel) const;
 

@@ -42,7 +42,7 @@ std::uint32_t create(Model& model, std::size_t image_size, std::size_t weights_s
     KelN_Net* net = reinterpret_cast<KelN_Net*>(8); // must not stay
     const std::uint32_t result =
         qubo_create_net(&net, model.image.data(), static_cast<std::uint32_t>(image_size), model.weights.data(),
-                        static_cast<std::uint32_t>(weights_size), workspace, workspace_size, nullptr);
+                        static_cast<std::uint32_t>(weights_size), workspace, workspace_size);
     if (result != kNetOk) {
         EXPECT_EQ(net, nullptr);
     } else {
@@ -80,23 +80,8 @@ TEST(Core, AnswersBeforeTheNetExists) {
     EXPECT_EQ(qubo_query_model(model.image.data(), kImageSize), model.image.size());
     EXPECT_EQ(qubo_query_model(model.image.data(), kWeightsSize), model.weights.size());
     EXPECT_EQ(qubo_query_model(model.image.data(), kRunnerType), kRunnerCpu);
-    EXPECT_EQ(qubo_query_model(model.image.data(), kCapability1), 1u);
     EXPECT_EQ(qubo_query_model(model.image.data(), 0x80000003), 0u);
     EXPECT_EQ(qubo_query_model(nullptr, kImageSize), 0u);
-    std::uint8_t versions[16];
-    EXPECT_EQ(qubo_check_model_weights(model.image.data(), model.weights.data(), versions), kNetOk);
-    EXPECT_EQ(std::memcmp(versions, model.image.data() + 16, sizeof versions), 0);
-    ++model.weights[8];
-    EXPECT_EQ(qubo_check_model_weights(model.image.data(), model.weights.data(), versions), kNetMismatch);
-
-    alignas(8) std::uint8_t block[64];
-    auto* options = reinterpret_cast<KelN_Options*>(block);
-    EXPECT_EQ(qubo_init_options(options, 63), nullptr);
-    ASSERT_EQ(qubo_init_options(options, 64), options);
-    EXPECT_EQ(options->mode, 2u);
-    EXPECT_EQ(qubo_options_set_mask_bit(options, 255), kNetOk);
-    EXPECT_EQ(options->mask[31], 0x80);
-    EXPECT_EQ(qubo_options_set_mask_bit(options, 256), kNetInvalid);
 }
 
 // Runs the net as a careful caller does: its output buffers have the size that the net says.
@@ -264,24 +249,6 @@ TEST(Core, MarksOnlyWhatChanged) {
     KelN_Net_SetShape5D(net, input, other, kInputsChanged);
     EXPECT_EQ(net.flags & 7, kInputsChanged);
     EXPECT_EQ(net.runner->get_output_scale(net, 7), 1.f);
-}
-
-TEST(Core, RunsOnlyWhatTheSelectedOutputsNeed) {
-    LoadedNet loaded(small_model());
-    ASSERT_EQ(loaded.create(), kNetOk);
-    KelN_Net& net = *loaded.get();
-    const std::uint32_t first[] = {0};
-    const std::uint32_t last[] = {1};
-    const std::uint32_t beyond[] = {2};
-    ASSERT_EQ(KelN_Net_SelectIO(net, first, 1, last, 1), kNetOk);
-    const KelN_NetExtension& more = *extension(net);
-    ASSERT_EQ(more.selected_middle.count, 2u);
-    EXPECT_EQ(net.element(more.selected_middle, 1), net.element(net.middle, 2));
-    EXPECT_EQ(KelN_Net_SelectIO(net, first, 1, beyond, 1), kNetInvalid);
-    EXPECT_EQ(KelN_Net_SelectIO(net, first, 0, last, 1), kNetSelection) << "the output needs an input";
-    EXPECT_EQ(more.selected_middle.count, 2u) << "a selection that fails leaves the former one";
-    ASSERT_EQ(loaded.release(), kNetOk);
-    ASSERT_EQ(loaded.create(), kNetOk) << "with what the selection took of the image";
 }
 
 TEST(Core, GivesSpaceInTheImageBackWhereItWas) {

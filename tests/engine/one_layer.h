@@ -74,7 +74,7 @@ public:
 
     std::uint32_t create() {
         return qubo_create_net(&net_, image_.get(), static_cast<std::uint32_t>(image_size_), weights_.get(),
-                               static_cast<std::uint32_t>(weights_size_), workspace_.get(), workspace_size_, nullptr);
+                               static_cast<std::uint32_t>(weights_size_), workspace_.get(), workspace_size_);
     }
     std::uint32_t release() {
         KelN_Net* net = std::exchange(net_, nullptr);

@@ -68,7 +68,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     KelN_Net* net = nullptr;
     if (qubo_create_net(&net, image.data(), static_cast<std::uint32_t>(model.image.size()), weights.data(),
                         static_cast<std::uint32_t>(weights.size()), workspace.data(),
-                        static_cast<std::uint32_t>(workspace.size()), nullptr) != kNetOk)
+                        static_cast<std::uint32_t>(workspace.size())) != kNetOk)
         return 0;
     run(*net);
     qubo_net_destroy(net);

@@ -45,7 +45,7 @@ NetRun::NetRun(const PackedNet& net)
       inputs_(net.inputs.size()), outputs_(net.outputs.size()) {
     const auto size = [](const std::vector<std::uint8_t>& bytes) { return static_cast<std::uint32_t>(bytes.size()); };
     check(qubo_create_net(&net_, image_.data(), size(image_), weights_.data(), size(weights_), workspace_.data(),
-                          size(workspace_), nullptr),
+                          size(workspace_)),
           "creating the net");
 }
 

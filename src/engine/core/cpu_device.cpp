@@ -89,7 +89,7 @@ std::uint32_t bind_memory(KelN_Device&, KelN_Net&, std::uint32_t) { return kNetO
 void unbind_memory(KelN_Device&, KelN_Net&, std::uint32_t) {}
 
 constexpr KelN_DeviceOps kOperations = {
-    nullptr, release, bind_memory, unbind_memory, create_planner, create_environment, nullptr, nullptr};
+    nullptr, release, bind_memory, unbind_memory, create_planner, create_environment, nullptr};
 
 } // namespace
 

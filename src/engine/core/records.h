@@ -58,8 +58,6 @@ enum KelN_NetFlags : std::uint32_t {
     kInputsChanged = 1,
     kOutputsChanged = 2,
     kSetupNeeded = 4,
-    kOwnsWorkspace = 0x20,
-    kRunsSelection = 0x80,
     kHasExtension = 0x10000000
 };
 
@@ -116,7 +114,7 @@ struct KelN_NetExtension {
     // From level 1:
     void* shared_record;
     // From level 2:
-    KelN_U32Array selected_inputs, selected_middle, selected_outputs;
+    KelN_U32Array selected_inputs, selected_middle, selected_outputs; // of the format; this engine runs all layers
     std::uint32_t reserved3;
 };
 static_assert(offsetof(KelN_NetExtension, shared_record) == 40 && sizeof(KelN_NetExtension) == 88);

@@ -87,7 +87,7 @@ std::uint32_t sync(KelN_Device&, KelN_Net& net) {
 }
 
 constexpr KelN_DeviceOps kOperations = {
-    nullptr, release, bind_memory, unbind_memory, create_planner, create_environment, nullptr, sync};
+    nullptr, release, bind_memory, unbind_memory, create_planner, create_environment, sync};
 
 } // namespace
 

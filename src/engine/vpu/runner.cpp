@@ -106,7 +106,6 @@ const KelN_RunnerOps& vpu_runner() {
         all.create = create;
         all.forward = forward;
         all.release = release;
-        all.create_alloc_workspace = [](KelN_Net**, KelN_Net&) { return std::uint32_t{kNetUnsupported}; };
         // Only the VPU infers the shapes of its nets.
         all.get_output_shape = [](KelN_Net&, std::uint32_t, std::uint32_t*, std::uint32_t) { return std::uint32_t{0}; };
         return all;

@@ -345,25 +345,16 @@ TEST(GpuNets, ShowTheirTensorsInTextFiles) {
             Feed run;
             ASSERT_EQ(run(net), kNetOk);
             EXPECT_EQ(dumped(net, LayerCall{*net.get(), net->element(net->middle, 0)}.constant(0)), weights);
-            KelN_Tensor* output = nullptr;
-            qubo_get_output_tensor(net.get(), 0, &output);
+            const KelN_Tensor* output = KelN_Net_GetOutputTensor(*net.get(), KelN_Net_FindOutput(*net.get(), 0));
             EXPECT_EQ(dumped(net, *output), run.output);
         }
     unsetenv("NYXE_TENSOR_IMAGES");
     fs::remove_all(folder);
 }
 
-TEST(GpuNets, ShareTheirTensorsWithTheCallersOwnWork) {
+TEST(GpuNets, TakeAnArgumentThatAsksForNothing) {
     LoadedNet net(small_net());
     ASSERT_EQ(net.create(), kNetOk);
-    KelN_Tensor* tensor = nullptr;
-    qubo_get_input_tensor(net.get(), 1, &tensor);
-    EXPECT_EQ(tensor, nullptr) << "there is one input";
-    qubo_get_input_tensor(net.get(), 0, &tensor);
-    ASSERT_NE(tensor, nullptr);
-    EXPECT_EQ(tensor->shape[kH], kSide);
-    EXPECT_NE(tensor->bound, 0u);
-
     Feed run;
     ASSERT_EQ(run(net), kNetOk);
     const std::vector<float> expected = run.output;

@@ -41,9 +41,9 @@ public:
           weights_(shared(model.weights.size(), model.weights.data())),
           workspace_(shared(qubo_query_model(model.image.data(), kWorkspaceSize))) {
         if (image_ == nullptr || weights_ == nullptr || workspace_ == nullptr) return;
-        result = qubo_create_net(&net_, image_.get(), KelN_Vpu_IonSize(image_.get()), weights_.get(),
-                                 KelN_Vpu_IonSize(weights_.get()), workspace_.get(), KelN_Vpu_IonSize(workspace_.get()),
-                                 nullptr);
+        result =
+            qubo_create_net(&net_, image_.get(), KelN_Vpu_IonSize(image_.get()), weights_.get(),
+                            KelN_Vpu_IonSize(weights_.get()), workspace_.get(), KelN_Vpu_IonSize(workspace_.get()));
         EXPECT_EQ(net_ != nullptr, result == kNetOk);
     }
     ~VpuNet() {

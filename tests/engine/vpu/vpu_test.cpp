@@ -122,10 +122,7 @@ TEST_F(VpuTest, AnswersAsOtherRunnersDo) {
     ASSERT_EQ(net.result, kNetOk);
     const KelN_RunnerOps& runner = *net.get()->runner;
     EXPECT_EQ(runner.get_output_scale(*net.get(), 5), 1.f);
-    EXPECT_EQ(runner.get_input_shape(*net.get(), 0, nullptr, 0), 4u);
     EXPECT_EQ(runner.get_output_shape(*net.get(), 0, nullptr, 0), 0u) << "which only the VPU knows";
-    EXPECT_EQ(qubo_query_model(net.get(), kRunnerWorkspace), net.get()->workspace_size);
-    EXPECT_EQ(qubo_query_model(net.get(), 0x80000003), 0u);
 }
 
 // On a phone, a buffer that is missing here holds what it held before, now and then.
