@@ -126,7 +126,7 @@ sim::Scene scene_of(const std::string& photo, int width, int height) {
 MergeMode mode_of(const std::string& merge) {
     if (merge == "gpu") return MergeMode::kPlexo;
     if (merge == "vanto") return MergeMode::kVanto;
-    if (merge == "mf") return MergeMode::kMfImpl;
+    if (merge == "mf") return MergeMode::kMf;
     if (merge == "lumfa") return MergeMode::kLumfa;
     std::fprintf(stderr, "%s: no merge\n", merge.c_str());
     std::exit(1);
@@ -214,7 +214,7 @@ private:
 int main(int argc, char** argv) {
     std::vector<float> gains = {4, 16, 40}, shakes = {20, 100}, lights = {0}, blurs;
     std::vector<std::string> photos;
-    std::vector<MergeMode> modes = {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa};
+    std::vector<MergeMode> modes = {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMf, MergeMode::kLumfa};
     unsigned seed = 1;
     int width = 1280;
     bool camera_only = false;

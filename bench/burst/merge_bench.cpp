@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "base/mat.h"
-#include "burst/burst.h"
+#include "burst/mf_impl.h"
 #include "lumfa/lumfa.h"
 #include "raw/lens_shading.h"
 #include "simulator/capture.h"

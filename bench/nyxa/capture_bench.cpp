@@ -107,7 +107,7 @@ int main(int count, char** arguments) {
     const int repeats = count > 2 ? std::atoi(arguments[2]) : 3;
     tools::Options options;
     options.through_engine = true;
-    options.merge = merge == "gpu" ? MergeMode::kPlexo : merge == "lumfa" ? MergeMode::kLumfa : MergeMode::kMfImpl;
+    options.merge = merge == "gpu" ? MergeMode::kPlexo : merge == "lumfa" ? MergeMode::kLumfa : MergeMode::kMf;
     options.ai = count > 3 ? std::atoi(arguments[3]) : 1;
     std::map<int, Best> states;
     for (int i = 4; i < count; ++i) states[std::atoi(arguments[i])];

@@ -60,7 +60,7 @@ struct user_param {
 };
 
 namespace nyxe {
-enum class MergeMode { kVanto = 0, kLumfa = 1, kPlexo = 2, kMfImpl = 3 };
+enum class MergeMode { kVanto = 0, kLumfa = 1, kPlexo = 2, kMf = 3 };
 }
 
 // What one context asks of the pipeline.

@@ -72,7 +72,6 @@ private:
     void wait_for_denoiser();
 
     void make_gain_map();
-    MergeMode choose_merge() const;
 
     // Asks the caller, and remembers when the run shall end.
     std::int64_t ask(std::int64_t done, std::int64_t all);
@@ -94,7 +93,7 @@ private:
     std::vector<const std::uint16_t*> capture_order_; // the frames' samples
     FrameSet set_;
     cv::Mat gain_map_;
-    cv::Mat highlights_; // the denoiser may still look at them when a stage has failed
+    cv::Mat highlights_;                    // the denoiser may still look at them when a stage has failed
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
     DarkerExposures darker_;
     float ex_dgain_ = 1;     // what the merged frame was divided by for the denoiser

@@ -25,15 +25,6 @@ namespace {
 
 using PRAX_qv::logPrint;
 
-const char* name_of(MergeMode mode) {
-    switch (mode) {
-    case MergeMode::kPlexo: return "on the GPU";
-    case MergeMode::kVanto: return "by VANTO";
-    case MergeMode::kLumfa: return "by LUMFA";
-    default: return "by patches";
-    }
-}
-
 constexpr float kDarkestUsable = -10; // stops below the reference; nothing but noise beyond
 
 // The caller's parameter is a record whose third word may say where to put the reference.
@@ -73,17 +64,11 @@ void CaptureRun::make_gain_map() {
 
 void CaptureRun::correct_exposures() {
     // Merges on the processor need the map too. Otherwise it is gone before the picture comes to its place.
-    if (choose_merge() == MergeMode::kPlexo) gain_map_ = as_mat(output_frame());
+    if (choose_merges(engine_, param_, set_.tuning)[0] == MergeMode::kPlexo) gain_map_ = as_mat(output_frame());
     make_gain_map();
     for (const _tag_RAWImage& frame : set_.hdr_frames) apply_lsc_digitalgain(frame, gain_map_);
     corrected_ = true;
     passed(2);
-}
-
-MergeMode CaptureRun::choose_merge() const {
-    if (param_.merge) return *param_.merge;
-    if (engine_.use_plexo) return MergeMode::kPlexo;
-    return set_.tuning.merge_mode;
 }
 
 int CaptureRun::merge() {
@@ -110,16 +95,13 @@ int CaptureRun::merge() {
         }
         return multi_frames_denoise(job, mode);
     };
-    MergeMode mode = choose_merge();
-    MergeResult result = merge_by(mode);
-    for (const MergeMode next : {set_.tuning.merge_mode, MergeMode::kMfImpl}) {
-        if (result.code != kUnavailable || param_.merge || mode == next) continue;
-        PRAX_qv::notice("merge %d is not available now, merge %d takes its place", static_cast<int>(mode),
-                        static_cast<int>(next));
-        mode = next;
+    MergeResult result;
+    for (const MergeMode mode : choose_merges(engine_, param_, set_.tuning)) {
         result = merge_by(mode);
+        logPrint(PRAX_qv::kInfo, "merge by %s: result %d", name_of(mode), result.code);
+        if (result.code != kUnavailable) break;
+        PRAX_qv::notice("the merge by %s is not available now", name_of(mode));
     }
-    logPrint(PRAX_qv::kInfo, "merge %s: result %d", name_of(mode), result.code);
     if (result.code == kGpuFailed) {
         PRAX_qv::notice("the GPU failed: from now on the processor merges");
         engine_.use_plexo = false;

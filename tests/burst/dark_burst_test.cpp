@@ -53,7 +53,7 @@ TEST(DarkBurst, KeepsItsFaintTexture) {
         expect_quality(kWidth, kHeight, burst,
                        {{{MergeMode::kVanto, 8.3, 0.87},
                          {MergeMode::kPlexo, 8.5, 0.915},
-                         {MergeMode::kMfImpl, 7.5, 0.805},
+                         {MergeMode::kMf, 7.5, 0.805},
                          {MergeMode::kLumfa, 7.5, 0.815}}});
 }
 
@@ -61,7 +61,7 @@ TEST(DarkBurst, KeepsMoreOfItAtFullSize) {
     expect_quality(4096, 3072, {1, 16, 100},
                    {{{MergeMode::kVanto, 10, 0.94},
                      {MergeMode::kPlexo, 9, 0.94},
-                     {MergeMode::kMfImpl, 7.5, 0.85},
+                     {MergeMode::kMf, 7.5, 0.85},
                      {MergeMode::kLumfa, 7.5, 0.85}}});
 }
 
@@ -72,7 +72,7 @@ TEST(DarkBurst, LosesNothingBesideBrightLights) {
         sim::CaptureSettings settings = sim::burst(6);
         settings.sensor_gain = gain;
         const sim::SimulatedCapture capture = sim::simulate(scene, settings);
-        for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {
+        for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMf, MergeMode::kLumfa}) {
             const EveryMerge::Merged merged = every_merge()(mode, capture);
             ASSERT_EQ(merged.result, KEL_NYXE_OK);
             SCOPED_TRACE(testing::Message() << name_of(mode) << ", gain " << gain);
@@ -84,7 +84,7 @@ TEST(DarkBurst, LosesNothingBesideBrightLights) {
 
 TEST(DarkBurst, MayHaveAsManyFramesAsACaptureHas) {
     const sim::SimulatedCapture capture = sim::simulate(sim::dusk_scene(528, 528), sim::burst(KEL_NYXE_MAX_FRAMES));
-    for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {
+    for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMf, MergeMode::kLumfa}) {
         const EveryMerge::Merged merged = every_merge()(mode, capture);
         ASSERT_EQ(merged.result, KEL_NYXE_OK) << name_of(mode);
         EXPECT_GT(merged.score.gain, 9) << name_of(mode);
@@ -108,7 +108,7 @@ TEST(DarkBurst, KeepsAFaintShadowAsDarkAsItIs) {
         const cv::Rect beside = inside + cv::Point(kSize + 20, 0);
         const cv::Mat truth = capture.truth(0);
         const double wanted = cv::mean(truth(inside))[0] / cv::mean(truth(beside))[0];
-        for (const MergeMode mode : {MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {
+        for (const MergeMode mode : {MergeMode::kPlexo, MergeMode::kMf, MergeMode::kLumfa}) {
             const EveryMerge::Merged merged = every_merge()(mode, capture);
             ASSERT_EQ(merged.result, KEL_NYXE_OK);
             const double found = cv::mean(merged.samples(inside))[0] / cv::mean(merged.samples(beside))[0];
@@ -128,7 +128,7 @@ TEST(DarkBurst, SeesMotionInColourAlone) {
     const cv::Mat card(kSize, kSize, CV_32FC4, cv::Scalar(0.04, 0.1, 0.16, 1));
     scene.movers = {{[card](float) { return card; }, {kLeft, kTop}, {kSpeed, 0}}};
     const sim::SimulatedCapture capture = sim::simulate(scene, sim::burst(6));
-    for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMfImpl, MergeMode::kLumfa}) {
+    for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMf, MergeMode::kLumfa}) {
         const EveryMerge::Merged merged = every_merge()(mode, capture);
         ASSERT_EQ(merged.result, KEL_NYXE_OK);
         const cv::Mat wall = merged.samples(cv::Rect(kLeft + kSize + 12, kTop - 100, 60, 80));
@@ -167,7 +167,7 @@ TEST(DarkBurst, HasNoNoisyRingsAroundLetters) {
         cv::meanStdDev(greens, mean, deviation);
         return deviation[0];
     };
-    for (const MergeMode mode : {MergeMode::kMfImpl, MergeMode::kLumfa}) {
+    for (const MergeMode mode : {MergeMode::kMf, MergeMode::kLumfa}) {
         const EveryMerge::Merged merged = every_merge()(mode, capture);
         ASSERT_EQ(merged.result, KEL_NYXE_OK);
         EXPECT_LT(noise(merged.samples, 3, 12), 1.1 * noise(merged.samples, 28, 40)) << name_of(mode);

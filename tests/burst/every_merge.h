@@ -12,16 +12,6 @@
 
 namespace nyxe {
 
-inline const char* name_of(MergeMode mode) {
-    switch (mode) {
-    case MergeMode::kVanto: return "VANTO";
-    case MergeMode::kLumfa: return "LUMFA";
-    case MergeMode::kPlexo: return "GPU";
-    case MergeMode::kMfImpl: return "MF_Impl";
-    }
-    return "";
-}
-
 class EveryMerge {
 public:
     struct Merged {

@@ -24,7 +24,7 @@ public:
     }
 
     // `merge` keeps tests off the GPU, which is slow without one.
-    int run(MergeMode merge = MergeMode::kMfImpl) {
+    int run(MergeMode merge = MergeMode::kMf) {
         Engine* engine = nullptr;
         int result = Duskmerge_Init(nullptr, engine, param);
         if (result == KEL_NYXE_OK) result = run(engine, merge);
@@ -44,7 +44,7 @@ public:
         return result;
     }
 
-    int run(Engine* engine, std::optional<MergeMode> merge = MergeMode::kMfImpl) {
+    int run(Engine* engine, std::optional<MergeMode> merge = MergeMode::kMf) {
         OvlxImage image = output_image();
         param.merge = merge;
         RunObserver observer;

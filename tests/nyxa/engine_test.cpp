@@ -64,7 +64,7 @@ TEST(Engine, AllMergesGiveOneBrightness) {
     sim::CaptureSettings settings;
     settings.exposures.assign(KEL_NYXE_MAX_FRAMES, {0, 2}); // half of the light is left to the digital gain
     const sim::SimulatedCapture simulated = sim::simulate(flat_scene(640, 528, 0.2f), settings);
-    for (const MergeMode merge : {MergeMode::kVanto, MergeMode::kMfImpl, MergeMode::kLumfa}) {
+    for (const MergeMode merge : {MergeMode::kVanto, MergeMode::kMf, MergeMode::kLumfa}) {
         tools::Capture capture = simulated;
         EngineShot shot(capture);
         ASSERT_EQ(shot.merge_alone(merge), KEL_NYXE_OK);
@@ -99,7 +99,7 @@ TEST(Engine, TheCameraModeChoosesTheMergeOnTheProcessor) {
         EXPECT_EQ(shot.merge_alone(merge), KEL_NYXE_OK);
         return shot.output;
     };
-    for (const auto& [mode, merge] : {std::pair{544, MergeMode::kVanto}, {513, MergeMode::kMfImpl}})
+    for (const auto& [mode, merge] : {std::pair{544, MergeMode::kVanto}, {513, MergeMode::kMf}})
         EXPECT_EQ(cv::norm(merged(mode, std::nullopt), merged(mode, merge), cv::NORM_INF), 0) << mode;
 }
 
@@ -159,7 +159,7 @@ TEST(Engine, DenoisesTheSingleFrameOfAFallback) {
         int result;
     };
     for (const Case& c : {Case{{{-4}, {-2}, {}, {}}, MergeMode::kPlexo, kUnavailable}, // a merge that failed
-                          Case{{{}, {}, {}}, MergeMode::kMfImpl, KEL_NYXE_ERR_INVALID_PARAM}}) {
+                          Case{{{}, {}, {}}, MergeMode::kMf, KEL_NYXE_ERR_INVALID_PARAM}}) {
         const sim::SimulatedCapture original = sim::simulate(street, {.exposures = c.exposures});
         sim::SimulatedCapture capture = original;
         EngineShot shot(capture);

@@ -80,7 +80,7 @@ TEST(GpuMerge, IsAsBrightAsTheMergeOnTheProcessor) {
     settings.exposures = {{0, 2}, {0, 2}, {0, 2}};
     const sim::SimulatedCapture simulated = sim::simulate(sim::street_scene(kWidth, kHeight), settings);
     double light[2] = {};
-    for (const MergeMode merge : {MergeMode::kPlexo, MergeMode::kMfImpl}) {
+    for (const MergeMode merge : {MergeMode::kPlexo, MergeMode::kMf}) {
         tools::Capture capture = simulated;
         EngineShot shot(capture);
         ASSERT_EQ(shot.merge_alone(merge), KEL_NYXE_OK);

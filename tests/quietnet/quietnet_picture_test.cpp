@@ -96,7 +96,7 @@ TEST(DenoisedPicture, MergedFramesGainMore) {
     sim::SimulatedCapture capture = simulate(dark_street(), settings(16, 5));
     tools::Capture burst = capture;
     test::EngineShot shot(burst);
-    ASSERT_EQ(shot.merge_alone(MergeMode::kMfImpl), KEL_NYXE_OK);
+    ASSERT_EQ(shot.merge_alone(MergeMode::kMf), KEL_NYXE_OK);
     const _tag_RAWImage info = capture.records()[0];
     cv::Mat frame = working_frame(shot.output, 0, info);
     judge(frame, capture, capture.truth(0));

@@ -24,7 +24,7 @@ int whole(std::string_view option, std::string_view text, int least, int most) {
 std::optional<MergeMode> merge_mode(std::string_view name) {
     if (name == "auto") return std::nullopt;
     if (name == "gpu") return MergeMode::kPlexo;
-    if (name == "mf") return MergeMode::kMfImpl;
+    if (name == "mf") return MergeMode::kMf;
     if (name == "vanto") return MergeMode::kVanto;
     if (name == "lumfa") return MergeMode::kLumfa;
     throw UsageError("--merge takes auto, gpu, mf, vanto or lumfa");

@@ -19,12 +19,31 @@ int launch(MergeJob& job, MergeMode mode) {
     case MergeMode::kVanto: return mfdenoise(job);
     case MergeMode::kLumfa: return run_lumfa(job);
     case MergeMode::kPlexo: return job.engine.use_plexo ? run_plexo(job) : kUnavailable;
-    case MergeMode::kMfImpl: return run_raw_mf(job);
+    case MergeMode::kMf: return run_raw_mf(job);
     }
     return KEL_NYXE_ERR_INVALID_PARAM;
 }
 
 } // namespace
+
+std::vector<MergeMode> choose_merges(const Engine& engine, const DSKMG_Param& param, const CaptureTuning& tuning) {
+    if (param.merge) return {*param.merge};
+    std::vector<MergeMode> merges;
+    if (engine.use_plexo) merges.push_back(MergeMode::kPlexo);
+    merges.push_back(tuning.merge_mode);
+    if (tuning.merge_mode != MergeMode::kMf) merges.push_back(MergeMode::kMf);
+    return merges;
+}
+
+const char* name_of(MergeMode mode) {
+    switch (mode) {
+    case MergeMode::kVanto: return "VANTO";
+    case MergeMode::kLumfa: return "LUMFA";
+    case MergeMode::kPlexo: return "GPU";
+    case MergeMode::kMf: return "MF";
+    }
+    return "";
+}
 
 MergeResult multi_frames_denoise(MergeJob& job, MergeMode mode) {
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);

@@ -7,7 +7,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/records.h"
-#include "nyxa/tuning/effect_param.h"
+#include "nyxa/tuning/tuning.h"
 
 namespace nyxe {
 
@@ -41,6 +41,11 @@ int run_raw_mf(MergeJob& job);
 
 // Merges the middle exposures into the first of them, in place.
 int lumfa_merge_frames(std::vector<_tag_RAWImage>& frames, int count, bool low_noise, DSKMG_Param& param);
+
+// The merges that a capture may take, the best one first; each takes the place of one that is not available.
+std::vector<MergeMode> choose_merges(const Engine& engine, const DSKMG_Param& param, const CaptureTuning& tuning);
+
+const char* name_of(MergeMode mode);
 
 struct MergeResult {
     int code = 0;       // of the launcher

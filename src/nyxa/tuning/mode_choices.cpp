@@ -53,9 +53,9 @@ int merged_share(int cameramode, int share) {
 
 MergeMode merge_on_processor(const DSKMG_Param& param) {
     const int mode = param.cameramode;
-    const bool by_patches = is_one_of(mode, {513, 514, 2315, 2317, 2322, 2323, 2326, 2327, 2331, 2332, 2333, 2334}) ||
-                            (mode == 2330 && param.camerastate == 2);
-    return by_patches ? MergeMode::kMfImpl : MergeMode::kVanto;
+    const bool by_mf = is_one_of(mode, {513, 514, 2315, 2317, 2322, 2323, 2326, 2327, 2331, 2332, 2333, 2334}) ||
+                       (mode == 2330 && param.camerastate == 2);
+    return by_mf ? MergeMode::kMf : MergeMode::kVanto;
 }
 
 std::uint32_t denoiser_model(const DSKMG_Param& param) {

@@ -22,7 +22,7 @@ template <class Number> std::int32_t at_least(Number value, std::int32_t low) {
 
 float noise_factor(double factor) { return static_cast<float>(factor); }
 
-// Noise factors of the merge by patches where it is to keep faces smooth: 1 up to a gain of `first`, then rising by 1
+// Noise factors of the merge by MF where it is to keep faces smooth: 1 up to a gain of `first`, then rising by 1
 // every `step`.
 float calm_faces(const Scene& scene, int first, int step) {
     return noise_factor(std::max(static_cast<double>(scene.gain - first) / step, 0.0) + 1);

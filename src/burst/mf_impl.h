@@ -1,4 +1,4 @@
-// The merge that needs no accelerator. A burst of equal exposures becomes one frame with less noise: every frame is
+// MF, the merge that needs no accelerator. A burst of equal exposures becomes one frame with less noise: every frame is
 // matched to the first one patch by patch, coarse to fine; each patch is weighed by how well it agrees under a noise
 // model, and the weighted average replaces the first frame. What moved gets no weight, so it stays as the first frame
 // shows it.

@@ -1,4 +1,4 @@
-#include "burst/burst.h"
+#include "burst/mf_impl.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,8 +1,8 @@
-// Merges the burst patch by patch on the processor.
+// Has MF merge the burst, patch by patch on the processor.
 #include "base/frame_image.h"
 #include "base/log.h"
 #include "base/parallel.h"
-#include "burst/burst.h"
+#include "burst/mf_impl.h"
 #include "nyxa/merge/merge.h"
 #include "nyxa/merge/merged_frame.h"
 
