@@ -40,6 +40,16 @@ function(nyxe_module name)
     target_link_libraries(nyxe_${name} PUBLIC ${ARG_LINKS})
 endfunction()
 
+# Adds every folder here that has a CMakeLists.txt.
+function(nyxe_add_folders)
+    file(GLOB folders LIST_DIRECTORIES true CONFIGURE_DEPENDS *)
+    foreach(folder ${folders})
+        if(EXISTS ${folder}/CMakeLists.txt)
+            add_subdirectory(${folder})
+        endif()
+    endforeach()
+endfunction()
+
 # nyxe_test(NAME SOURCES ... LINKS ... LABELS ... PARTS n): one test program. The label "threads" runs it under the thread
 # sanitizer too, "arithmetic" on arm64. Long ones run in several parts, beside each other.
 function(nyxe_test name)

@@ -4,8 +4,7 @@
 #include <bit>
 #include <cmath>
 
-#include "engine/layers/convolution.h"
-#include "engine/one_layer.h"
+#include "engine/convolution_data.h"
 
 namespace nyxe::engine::testing {
 namespace {
@@ -40,9 +39,6 @@ void set(KelN_ConvLayer& conv, const Case& c) {
     conv.pad_right = c.right;
     conv.has_bias = 1;
 }
-
-float wave(std::size_t i) { return std::sin(static_cast<float>(i) * 0.7f); }
-std::uint8_t hash(std::size_t i) { return static_cast<std::uint8_t>(i * 2654435761u >> 13); }
 
 // Calls `add(weight index, row, column, channel)` for every tap of an output; rows and columns may lie outside.
 template <class Add> void for_taps(const Case& c, std::size_t o, std::size_t y, std::size_t x, Add add) {

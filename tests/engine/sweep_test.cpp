@@ -80,6 +80,12 @@ int mapped(int index, int size, Border border) {
     }
 }
 
+std::vector<int> slices_of(const Shape& s) {
+    std::vector<int> slices;
+    for (int z = 0; z < s.slices; ++z) slices.push_back(z == s.missing_slice ? -1 : z);
+    return slices;
+}
+
 // The geometry of a sweep, and its output's size.
 Sweep sweep_of(const Shape& s, int row_alignment) {
     Sweep sweep{};
@@ -165,8 +171,7 @@ TEST(Sweep, FloatsAgreeWithPlainSums) {
         const int channels = s.groups * s.out_channels;
         FloatSweep sweep{};
         static_cast<Sweep&>(sweep) = sweep_of(s, 1);
-        std::vector<int> slices(static_cast<std::size_t>(s.slices));
-        for (int z = 0; z < s.slices; ++z) slices[static_cast<std::size_t>(z)] = z == s.missing_slice ? -1 : z;
+        const std::vector<int> slices = slices_of(s);
         if (s.slices > 1) sweep.slice_index = slices.data();
         const std::ptrdiff_t kernel = std::ptrdiff_t{s.channels} * s.slices * sweep.kernel_size;
         const auto in = fill(static_cast<std::size_t>(s.groups * s.channels * sweep.channel_step));
@@ -231,8 +236,7 @@ TEST(Sweep, BytesAreExact) {
         const int channels = s.groups * s.out_channels;
         ByteSweep sweep{};
         static_cast<Sweep&>(sweep) = sweep_of(s, 8);
-        std::vector<int> slices(static_cast<std::size_t>(s.slices));
-        for (int z = 0; z < s.slices; ++z) slices[static_cast<std::size_t>(z)] = z == s.missing_slice ? -1 : z;
+        const std::vector<int> slices = slices_of(s);
         if (s.slices > 1) sweep.slice_index = slices.data();
         const std::ptrdiff_t kernel = std::ptrdiff_t{s.channels} * s.slices * sweep.kernel_size;
         const auto in = fill(static_cast<std::size_t>(s.groups * s.channels * sweep.channel_step));
