@@ -110,8 +110,7 @@ struct Bench {
         std::vector<std::uint16_t> result(work.frames[0].samples.size());
         const double time = fastest(
             [&] {
-                KVANTO_RawSharpen(frame.view(), {result.data(), frame.width, frame.height}, frame.bayer, frame.depth,
-                                  60);
+                KVANTO_RawSharpen(frame.view(), {result.data(), frame.width, frame.height}, frame.depth, 60);
             },
             runs);
         std::printf("%-26s %6.0f ms, %.1f times a parallel copy\n", "RAW sharpening", time,

@@ -186,7 +186,7 @@ void CaptureRun::sharpen() {
     logPrint(PRAX_qv::kInfo, "%s %d\n", "sharpness:", sharpness);
     const _tag_RAWImage& frame = merged();
     if (sharpness >= 1) {
-        KVANTO_RawSharpen(frame.view(), output_frame().view(), frame.bayer, frame.depth, sharpness);
+        KVANTO_RawSharpen(frame.view(), output_frame().view(), frame.depth, sharpness);
         copy_plane(output_frame().view(), frame.view());
     }
     passed(12);

@@ -11,7 +11,6 @@ namespace nyxe::vanto {
 namespace {
 
 constexpr int kCells = 8; // Bayer cells across a block
-constexpr int kMostBlocks = 8192;
 constexpr std::ptrdiff_t kBins = 16;
 
 struct Block {
@@ -54,11 +53,11 @@ constexpr float kCalmShare = 0.8f;
 
 } // namespace
 
-FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout) {
+FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout, int most_blocks) {
     constexpr int kSide = 2 * kCells;
     const int cols = (frame.width() - 1) / kSide;
     const int rows = (frame.height() - 1) / kSide;
-    const int step = std::max(1, static_cast<int>(std::sqrt(static_cast<double>(cols) * rows / kMostBlocks)));
+    const int step = std::max(1, static_cast<int>(std::sqrt(static_cast<double>(cols) * rows / most_blocks)));
     const auto unit = static_cast<float>(1 << layout.shift);
     const int white = static_cast<int>(0.98f * 16383.0f) >> layout.shift;
     std::vector<Block> blocks;

@@ -20,6 +20,7 @@ struct FrameNoise {
     float offset; // what the sensor adds in the dark
 };
 
-FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout);
+// On up to so many blocks of the frame.
+FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout, int most_blocks = 8192);
 
 } // namespace nyxe::vanto

@@ -1,201 +1,230 @@
+// A strip of the frame at a time, so that all it needs stays in the processor's cache.
 #include "vanto/raw_sharpen.h"
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
+#include <cmath>
 #include <cstring>
-#include <limits>
+#include <vector>
 
-#include "base/bayer.h"
 #include "base/buffer.h"
 #include "base/guard.h"
-#include "base/mat.h"
+#include "base/neon.h"
 #include "base/parallel.h"
-#include "base/spare_memory.h"
-#include "vanto/sharpen_tables.h"
+#include "vanto/frame_noise.h"
 
 namespace nyxe {
 
-using namespace vanto;
-
 namespace {
-
-constexpr int kSmallestSide = 16;
-constexpr int kLargestChange = 150; // 12-bit
-constexpr int kBonusBelow = 60;     // index of the strength tables
 
 using Plane = View<std::uint16_t>;
 using ConstPlane = View<const std::uint16_t>;
 
-// Brightness of every Bayer cell, in 12 bits.
-void measure_brightness(ConstPlane frame, int bayer, int depth, Plane brightness) {
-    constexpr int kShares[4] = {216, 117, 117, 62}; // of 512: red, the greens, blue
-    int shares[4];
-    for (std::size_t i = 0; i < 4; ++i) shares[i] = kShares[bayer_channels(bayer)[i]];
-    const int shift = 9 + depth - 12;
-    parallel_rows(brightness.height(), 4 * brightness.width(), [&](int y) {
-        const std::uint16_t* upper = frame.row(2 * y);
-        const std::uint16_t* lower = frame.row(2 * y + 1);
-        std::uint16_t* out = brightness.row(y);
-        for (int x = 0; x < brightness.width(); ++x) {
-            const int sum = shares[0] * upper[2 * x] + shares[1] * upper[2 * x + 1] + shares[2] * lower[2 * x] +
-                            shares[3] * lower[2 * x + 1];
-            out[x] = static_cast<std::uint16_t>(std::min(sum >> shift, kSharpenLevels - 1));
-        }
-    });
-}
+constexpr int kSmallestSide = 16;
+constexpr int kVector = 8; // samples
 
-// The sum of the 5 x 5 values around each value of a row; edges repeat.
-void sum_around(ConstPlane plane, int y, int* columns, int* sums) {
-    const int width = plane.width();
-    const std::uint16_t* rows[5];
-    for (int i = 0; i < 5; ++i) rows[i] = plane.row(std::clamp(y + i - 2, 0, plane.height() - 1));
-    for (int x = 0; x < width; ++x) columns[x + 2] = rows[0][x] + rows[1][x] + rows[2][x] + rows[3][x] + rows[4][x];
-    columns[0] = columns[1] = columns[2];
-    columns[width + 2] = columns[width + 3] = columns[width + 1];
-    for (int x = 0; x < width; ++x)
-        sums[x] = columns[x] + columns[x + 1] + columns[x + 2] + columns[x + 3] + columns[x + 4];
-}
-
-// How far a Bayer cell lies inside the frame: 0 within an eighth of the border, 256 further in, with a short slope
-// between them.
-int inside(int position, int size, int slope) {
-    const int edge = size / 8;
-    return std::clamp(256 * (std::min(position, size - 1 - position) - edge + slope) / slope, 0, 256);
-}
-
-void choose_strengths(ConstPlane brightness, const SharpenTables& tables, Plane strengths) {
-    constexpr int kSlopeX = 32; // in Bayer cells
-    constexpr int kSlopeY = 24;
-    const int width = brightness.width();
-    const int height = brightness.height();
-    parallel_ranges(height, 32, [&](int begin, int end) {
-        const Buffer<int> columns(static_cast<std::size_t>(width) + 4);
-        const Buffer<int> sums(static_cast<std::size_t>(width));
-        if (!columns || !sums) throw std::bad_alloc();
-        for (int y = begin; y < end; ++y) {
-            sum_around(brightness, y, columns.data(), sums.data());
-            const std::uint16_t* here = brightness.row(y);
-            std::uint16_t* out = strengths.row(y);
-            const int vertical = inside(y, height, kSlopeY);
-            for (int x = 0; x < width; ++x) {
-                const int mean = (sums[static_cast<std::size_t>(x)] + 12) / 25;
-                const int detail = std::abs(here[x] - mean) * tables.detail_factor[static_cast<std::size_t>(mean)];
-                const auto index = static_cast<std::size_t>(std::min((detail + 2) >> 2, 127));
-                const int middle = std::min(vertical, inside(x, width, kSlopeX));
-                const int strength = (middle * tables.inner[index] + (256 - middle) * tables.outer[index]) >> 8;
-                const int bonus = index < kBonusBelow ? tables.bright_bonus[static_cast<std::size_t>(mean)] : 0;
-                out[x] = static_cast<std::uint16_t>(strength + bonus);
-            }
-        }
-    });
-}
-
-// A row with two more samples at both ends, where it is mirrored.
-class MirroredRow {
+// The last few rows that were read. Each goes on beyond its ends, where its last values are repeated.
+class RecentRows {
 public:
-    explicit MirroredRow(int width) : width_(width), values_(static_cast<std::size_t>(width) + 4) {
+    RecentRows(int count, int width, int margin)
+        : count_(count), width_(width), margin_(margin), pitch_(width + 2 * kVector),
+          values_(static_cast<std::size_t>(count) * static_cast<std::size_t>(pitch_)) {
         if (!values_) throw std::bad_alloc();
     }
-    void load(const std::uint16_t* row) {
-        int* values = values_.data() + 2;
-        std::copy(row, row + width_, values);
-        for (int i = 1; i <= 2; ++i) {
-            values[-i] = values[2 - i];
-            values[width_ - 1 + i] = values[width_ - 3 + i];
-        }
+
+    std::uint16_t* operator[](int y) const { return values_.data() + (y + count_) % count_ * pitch_ + kVector; }
+
+    void end_row(int y) const {
+        std::uint16_t* row = (*this)[y];
+        std::memcpy(row - margin_, row, sizeof(*row) * static_cast<std::size_t>(margin_));
+        std::memcpy(row + width_, row + width_ - margin_, sizeof(*row) * static_cast<std::size_t>(margin_));
     }
-    const int* data() const { return values_.data() + 2; }
 
 private:
-    int width_;
-    Buffer<int> values_;
+    int count_, width_, margin_, pitch_;
+    Buffer<std::uint16_t> values_;
 };
 
-// The lowest and the next lowest of some samples. Highest ones are the lowest when all are negative.
-struct Lowest {
-    int first;
-    int second = std::numeric_limits<int>::max();
-
-    void add(int sample) {
-        second = std::min(second, std::max(first, sample));
-        first = std::min(first, sample);
-    }
-};
-
-// How far a sample may go beyond the lowest of its neighbours: a part of what it stands out by from two that lie
-// opposite each other, as hairs, threads and the gaps between leaves do. Those go on in a neighbour that is as low;
-// what stands alone is noise.
-int room_below(const Lowest& lowest, int depth) {
-    constexpr int kAlone = 4;
-    constexpr int kShare = 3;
-    return std::max(depth - kAlone * (lowest.second - lowest.first), 0) / kShare;
+// Calls body(x) with the first of every `step` values of a row; the last steps overlap.
+template <class Body> void each_step(int width, int step, Body&& body) {
+    for (int x = 0; x + step < width; x += step) body(x);
+    body(width - step);
 }
 
-// A sample with the 3 x 3 samples of its colour around it. Sharpening moves it away from their mean, but not freely:
-// beside a lamp it would turn black. It stays within their range, or a little beyond it.
-int sharpen(int here, const std::array<int, 8>& around, int most, int strength) {
-    constexpr int kMostBeyond = 8; // an eighth of the range's end: more would show as black gaps between lights
-    int sum = here, gap = 0, ridge = 0;
-    Lowest low{here}, high{-here};
-    for (std::size_t i = 0; i < 4; ++i) {
-        const int a = around[i], b = around[7 - i];
-        sum += a + b;
-        gap = std::max(gap, std::min(a, b) - here);
-        ridge = std::max(ridge, here - std::max(a, b));
-        for (const int sample : {a, b}) {
-            low.add(sample);
-            high.add(-sample);
+// How strongly to sharpen each Bayer cell: not at all where it stands out from its neighbours no more than by noise.
+class Strengths {
+public:
+    static constexpr float kWhole = 8192; // adds all that a sample differs by from those around it
+
+    Strengths(ConstPlane frame, int depth, int sharpness)
+        : noise_(vanto::measure_noise(frame, {14 - depth, {}}, kNoiseBlocks)), most_(most(sharpness)),
+          shading_(static_cast<std::size_t>(frame.width() / 2)), rows_(frame.height() / 2) {
+        for (std::size_t x = 0; x < shading_.size(); ++x) shading_[x] = from_middle(x, shading_.size());
+    }
+
+    // `light` has the brightness of the cells in 14 bits.
+    void choose(const RecentRows& light, int y, std::int16_t* strengths) const {
+        const int width = static_cast<int>(shading_.size());
+        const std::uint16_t *above = light[y - 1], *here = light[y], *below = light[y + 1];
+        auto* steps = reinterpret_cast<std::uint16_t*>(strengths);
+        each_step(width, kVector, [&](int x) { vst1q_u16(steps + x, steps_around(above + x, here + x, below + x)); });
+        const float row_shading = 1 + from_middle(static_cast<std::size_t>(y), static_cast<std::size_t>(rows_));
+        for (int x = 0; x < width; ++x) {
+            const float shading = row_shading + shading_[static_cast<std::size_t>(x)];
+            const float noise = (noise_.slope * here[x] + noise_.offset) * shading * shading;
+            const float step = static_cast<float>(steps[x]) + 1;
+            strengths[x] = static_cast<std::int16_t>(most_ * std::max(1 - kFaintest * noise / (step * step), 0.0f));
         }
     }
-    const int change = std::clamp((9 * here - sum) / 9, -most, most) * strength / 128;
-    const int least = low.first - std::min(room_below(low, gap), low.first / kMostBeyond);
-    const int largest = -high.first + std::min(room_below(high, ridge), -high.first / kMostBeyond);
-    return std::min(std::max(here + change, least), largest);
+
+private:
+    static constexpr int kNoiseBlocks = 1500; // enough to tell it within a tenth
+
+    // Noise makes the eight steps from a cell to its neighbours add up to 4.5 deviations of a sample. Structure counts
+    // from 3.5 times that on.
+    static constexpr float kFaintest = 4.5f * 4.5f * 3.5f * 3.5f;
+
+    static float most(int sharpness) {
+        // Levels above 70 count five times, so that the caller's 0..107 spans the whole range.
+        const int level = std::clamp(sharpness < 70 ? sharpness : 5 * sharpness - 280, 0, 255);
+        return kWhole * static_cast<float>(level) / 112;
+    }
+
+    // Half the squared distance, 1 at the edge. The lens takes light from there, and what gives it back raises the
+    // noise: twice in the corners.
+    static float from_middle(std::size_t place, std::size_t size) {
+        const float distance = 2 * (static_cast<float>(place) + 0.5f) / static_cast<float>(size) - 1;
+        return distance * distance / 2;
+    }
+
+    static uint16x8_t steps_around(const std::uint16_t* above, const std::uint16_t* here, const std::uint16_t* below) {
+        const uint16x8_t middle = vld1q_u16(here);
+        uint16x8_t sum = vdupq_n_u16(0);
+        for (const std::uint16_t* other :
+             {above - 1, above, above + 1, here - 1, here + 1, below - 1, below, below + 1})
+            sum = vqaddq_u16(sum, vabdq_u16(middle, vld1q_u16(other)));
+        return sum;
+    }
+
+    vanto::FrameNoise noise_;
+    float most_;
+    std::vector<float> shading_;
+    int rows_;
+};
+
+// Eight samples and those of their colour around them. Sharpening moves them away from their surroundings' mean, but
+// not freely: beside a lamp they would turn black. They stay within the range of their neighbours, or a little beyond
+// it where they stand out from two that lie opposite each other, as hairs, threads and the gaps between leaves do.
+uint16x8_t sharpen(const std::uint16_t* above, const std::uint16_t* row, const std::uint16_t* below, int16x8_t strength,
+                   int16x8_t most) {
+    const uint16x8_t here = vld1q_u16(row);
+    const std::uint16_t* const opposite[4][2] = {
+        {above - 2, below + 2}, {above, below}, {above + 2, below - 2}, {row - 2, row + 2}};
+    uint16x8_t lowest = here, highest = here, sums[4];
+    uint16x8_t gap = vdupq_n_u16(0), ridge = vdupq_n_u16(0); // how far it stands out
+    for (int i = 0; i < 4; ++i) {
+        const uint16x8_t a = vld1q_u16(opposite[i][0]), b = vld1q_u16(opposite[i][1]);
+        const uint16x8_t low = vminq_u16(a, b), high = vmaxq_u16(a, b);
+        sums[i] = vaddq_u16(a, b);
+        lowest = vminq_u16(lowest, low);
+        highest = vmaxq_u16(highest, high);
+        gap = vmaxq_u16(gap, vqsubq_u16(low, here));
+        ridge = vmaxq_u16(ridge, vqsubq_u16(here, high));
+    }
+    const uint16x8_t mean =
+        vrhaddq_u16(vshrq_n_u16(vaddq_u16(sums[0], sums[1]), 2), vshrq_n_u16(vaddq_u16(sums[2], sums[3]), 2));
+    const int16x8_t difference = vreinterpretq_s16_u16(vsubq_u16(here, mean));
+    // Dark samples differ most beside lights, and there it is noise.
+    const int16x8_t limit = vminq_s16(most, vreinterpretq_s16_u16(vshrq_n_u16(here, 1)));
+    const int16x8_t limited = vmaxq_s16(vminq_s16(difference, limit), vnegq_s16(limit));
+    const int16x8_t change = vqrdmulhq_s16(vshlq_n_s16(limited, 2), strength);
+
+    // An eighth of the range's end at most: more would show as black gaps between lights.
+    const uint16x8_t least = vsubq_u16(lowest, vminq_u16(vshrq_n_u16(gap, 2), vshrq_n_u16(lowest, 3)));
+    const uint16x8_t largest = vaddq_u16(highest, vminq_u16(vshrq_n_u16(ridge, 2), vshrq_n_u16(highest, 3)));
+    const int16x8_t sharp = vaddq_s16(vreinterpretq_s16_u16(here), change);
+    return vreinterpretq_u16_s16(
+        vminq_s16(vmaxq_s16(sharp, vreinterpretq_s16_u16(least)), vreinterpretq_s16_u16(largest)));
 }
 
-void apply(ConstPlane frame, ConstPlane strengths, int depth, Plane result) {
-    const int width = frame.width();
-    const int most = kLargestChange * (1 << depth) / kSharpenLevels;
-    const int white = (1 << depth) - 1;
-    parallel_ranges(frame.height(), 32, [&](int begin, int end) {
-        MirroredRow above(width), row(width), below(width);
+// Some rows of Bayer cells.
+class Strip {
+public:
+    Strip(ConstPlane frame, int depth, const Strengths& strengths)
+        : frame_(frame), strengths_(strengths), shift_(vdupq_n_s16(static_cast<std::int16_t>(12 - depth))),
+          most_(vdupq_n_s16(static_cast<std::int16_t>(kLargestChange >> (14 - depth)))),
+          white_(vdupq_n_u16(static_cast<std::uint16_t>((1 << depth) - 1))), samples_(6, frame.width(), 2),
+          light_(3, frame.width() / 2, 1), strength_(static_cast<std::size_t>(frame.width() / 2)) {
+        if (!strength_) throw std::bad_alloc();
+    }
+
+    void sharpen_cells(int begin, int end, Plane result) const {
+        for (int y = begin - 1; y <= begin; ++y) read_cells(y);
         for (int y = begin; y < end; ++y) {
-            above.load(frame.row(y >= 2 ? y - 2 : y));
-            row.load(frame.row(y));
-            below.load(frame.row(y + 2 < frame.height() ? y + 2 : y));
-            const int *a = above.data(), *b = row.data(), *c = below.data();
-            const std::uint16_t* strength = strengths.row(y / 2);
-            std::uint16_t* out = result.row(y);
-            for (int x = 0; x < width; ++x) {
-                const std::array<int, 8> around = {a[x - 2], a[x],     a[x + 2], b[x - 2],
-                                                   b[x + 2], c[x - 2], c[x],     c[x + 2]};
-                out[x] = static_cast<std::uint16_t>(std::min(sharpen(b[x], around, most, strength[x / 2]), white));
-            }
+            read_cells(y + 1);
+            strengths_.choose(light_, y, strength_.data());
+            for (const int line : {2 * y, 2 * y + 1}) sharpen_row(line, result.row(line));
         }
-    });
-}
+    }
+
+private:
+    static constexpr int kLargestChange = 2400; // 14-bit
+
+    // Beyond the frame its last cells are repeated.
+    void read_cells(int y) const {
+        const int inside = std::clamp(y, 0, frame_.height() / 2 - 1);
+        const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(frame_.width());
+        for (const int line : {0, 1}) {
+            std::memcpy(samples_[2 * y + line], frame_.row(2 * inside + line), bytes);
+            samples_.end_row(2 * y + line);
+        }
+        const std::uint16_t *upper = samples_[2 * y], *lower = samples_[2 * y + 1];
+        std::uint16_t* light = light_[y];
+        each_step(frame_.width() / 2, kVector, [&](int x) {
+            const uint16x8_t left = vaddq_u16(vld1q_u16(upper + 2 * x), vld1q_u16(lower + 2 * x));
+            const uint16x8_t right = vaddq_u16(vld1q_u16(upper + 2 * x + 8), vld1q_u16(lower + 2 * x + 8));
+            vst1q_u16(light + x, vshlq_u16(vpaddq_u16(left, right), shift_));
+        });
+        light_.end_row(y);
+    }
+
+    void sharpen_row(int y, std::uint16_t* out) const {
+        const std::uint16_t *above = samples_[y - 2], *row = samples_[y], *below = samples_[y + 2];
+        each_step(frame_.width(), 2 * kVector, [&](int x) {
+            const int16x8_t cells = vld1q_s16(strength_.data() + x / 2);
+            const int16x8_t strengths[] = {vzip1q_s16(cells, cells), vzip2q_s16(cells, cells)};
+            for (const int i : {0, 1}) {
+                const int at = x + kVector * i;
+                const uint16x8_t sharp = sharpen(above + at, row + at, below + at, strengths[i], most_);
+                vst1q_u16(out + at, vminq_u16(sharp, white_));
+            }
+        });
+    }
+
+    ConstPlane frame_;
+    const Strengths& strengths_;
+    int16x8_t shift_; // from the sum of a cell to 14 bits
+    int16x8_t most_;
+    uint16x8_t white_;
+    RecentRows samples_;
+    RecentRows light_;
+    Buffer<std::int16_t> strength_;
+};
 
 } // namespace
 
-int KVANTO_RawSharpen(View<const std::uint16_t> source, View<std::uint16_t> result, int bayer, int depth,
-                      int sharpness) {
+int KVANTO_RawSharpen(ConstPlane source, Plane result, int depth, int sharpness) {
     if (source.empty() || result.empty() || source.width() != result.width() || source.height() != result.height())
         return KEL_NYXE_ERR_INVALID_PARAM;
-    const int width = source.width() / 2;
-    const int height = source.height() / 2;
     if (std::min(source.width(), source.height()) < kSmallestSide || (source.width() | source.height()) % 2 != 0 ||
-        depth < 10 || depth > 14 || !is_bayer_order(bayer)) {
+        depth < 10 || depth > 14) {
         copy_plane(source, result);
         return KEL_NYXE_ERR_INVALID_PARAM;
     }
     const int code = guarded([&] {
-        const cv::Mat brightness = spare_mat(height, width, CV_16UC1);
-        const cv::Mat strengths = spare_mat(height, width, CV_16UC1);
-        measure_brightness(source, bayer, depth, view_of<std::uint16_t>(brightness));
-        choose_strengths(view_of<const std::uint16_t>(brightness), SharpenTables(sharpness),
-                         view_of<std::uint16_t>(strengths));
-        apply(source, view_of<const std::uint16_t>(strengths), depth, result);
+        const Strengths strengths(source, depth, sharpness);
+        parallel_ranges(source.height() / 2, 32,
+                        [&](int begin, int end) { Strip(source, depth, strengths).sharpen_cells(begin, end, result); });
         return KEL_NYXE_OK;
     });
     if (code != KEL_NYXE_OK) copy_plane(source, result);

@@ -59,15 +59,17 @@ double flat_noise(Frame& frame) {
 } // namespace
 
 TEST(RawSharpen, RaisesEdgesAndLeavesFlatNoiseAlone) {
-    Frame source = noisy_edge(4);
-    double last = steepest(source);
-    for (const int sharpness : {30, 60}) {
-        SCOPED_TRACE(sharpness);
-        Frame result;
-        ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 14, sharpness), KEL_NYXE_OK);
-        EXPECT_GT(steepest(result), 1.03 * last);
-        EXPECT_LT(flat_noise(result), 1.1 * flat_noise(source));
-        last = steepest(result);
+    for (const double noise : {4.0, 30.0}) {
+        Frame source = noisy_edge(noise);
+        double last = steepest(source);
+        for (const int sharpness : {30, 60}) {
+            SCOPED_TRACE(::testing::Message() << "noise " << noise << ", sharpness " << sharpness);
+            Frame result;
+            ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), 14, sharpness), KEL_NYXE_OK);
+            EXPECT_GT(steepest(result), 1.03 * last);
+            EXPECT_LT(flat_noise(result), 1.02 * flat_noise(source));
+            last = steepest(result);
+        }
     }
 }
 
@@ -78,7 +80,7 @@ TEST(RawSharpen, DrawsNoRimAroundALamp) {
         for (int x = 0; x < kWidth; ++x)
             source.view().at(x, y) = static_cast<std::uint16_t>(16 * kRow[std::clamp((x - 300) / 2, 0, 5)]);
     Frame result;
-    ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 14, 60), KEL_NYXE_OK);
+    ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), 14, 60), KEL_NYXE_OK);
     for (int x = 290; x < 330; ++x) EXPECT_GE(result.view().at(x, 300), source.view().at(x - 2, 300)) << x;
 }
 
@@ -90,7 +92,7 @@ TEST(RawSharpen, LetsThreadsStandOutMore) {
             for (int x = 0; x < kWidth; ++x)
                 source.view().at(x, y) = static_cast<std::uint16_t>(x / 2 % 5 == 0 ? thread : 2000);
         Frame result;
-        ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 14, 60), KEL_NYXE_OK);
+        ASSERT_EQ(KVANTO_RawSharpen(source.view(), result.view(), 14, 60), KEL_NYXE_OK);
         const int contrast = result.view().at(400, 300) - result.view().at(404, 300);
         EXPECT_GT(contrast / (thread - 2000.0), 1.2) << thread;
     }
@@ -99,11 +101,11 @@ TEST(RawSharpen, LetsThreadsStandOutMore) {
 TEST(RawSharpen, EveryDepthSeesTheSamePicture) {
     Frame fine = noisy_edge(4);
     Frame fine_result;
-    ASSERT_EQ(KVANTO_RawSharpen(fine.view(), fine_result.view(), ZBP_GBRG, 14, 60), KEL_NYXE_OK);
+    ASSERT_EQ(KVANTO_RawSharpen(fine.view(), fine_result.view(), 14, 60), KEL_NYXE_OK);
     Frame coarse;
     for (std::size_t i = 0; i < coarse.samples.size(); ++i) coarse.samples[i] = fine.samples[i] >> 2;
     Frame coarse_result;
-    ASSERT_EQ(KVANTO_RawSharpen(coarse.view(), coarse_result.view(), ZBP_GBRG, 12, 60), KEL_NYXE_OK);
+    ASSERT_EQ(KVANTO_RawSharpen(coarse.view(), coarse_result.view(), 12, 60), KEL_NYXE_OK);
     double difference = 0;
     for (std::size_t i = 0; i < coarse.samples.size(); ++i)
         difference += std::abs(fine_result.samples[i] / 4.0 - coarse_result.samples[i]);
@@ -115,11 +117,11 @@ TEST(RawSharpen, KeepsTheFrameWhenItCannotWork) {
     for (int failing = 1; failing <= 2; ++failing) {
         Frame result;
         platform::memory_fault().arm(failing);
-        EXPECT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 14, 60), KEL_NYXE_ERR_NO_MEMORY);
+        EXPECT_EQ(KVANTO_RawSharpen(source.view(), result.view(), 14, 60), KEL_NYXE_ERR_NO_MEMORY);
         EXPECT_EQ(result.samples, source.samples);
     }
     Frame result;
-    EXPECT_EQ(KVANTO_RawSharpen(source.view(), result.view(), ZBP_RGGB, 16, 60), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(KVANTO_RawSharpen(source.view(), result.view(), 16, 60), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(result.samples, source.samples);
 }
 
