@@ -18,6 +18,9 @@ set(NYXE_SANITIZE "" CACHE STRING "Sanitizers to build with, such as address,und
 # x86-64 and arm64 agree bit for bit where the arithmetic is fixed: no contraction of a multiplication and an
 # addition unless the source asks for it.
 add_compile_options(-Wall -Wextra -Wshadow -Werror -ffp-contract=off)
+# Nobody asks for floating-point exceptions or errno. Where compilers keep them, loops with a minimum, a maximum or a
+# root get no vector code.
+add_compile_options(-fno-trapping-math -fno-math-errno)
 # Log lines name source files as seen from src/, also where the compiler's cache has made paths relative.
 add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/src/= -fmacro-prefix-map=../src/=)
 if(CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
