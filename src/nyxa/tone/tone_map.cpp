@@ -30,6 +30,21 @@ float bend_to_white(float value, float white) {
     return std::min(value, kShoulder) + (1 - kShoulder) * (1 - left);
 }
 
+// What a map does to a brightness.
+struct Gain {
+    float most;
+    float least;
+    float scale;
+
+    float operator()(float luminance, float slope, float offset) const {
+        luminance = std::max(luminance, kBlack);
+        const float wanted = luminance * from_stops(slope * fast_log2(luminance) + offset);
+        return std::max(bend_to_white(wanted, from_stops(offset)) / luminance, least) * scale;
+    }
+
+    float from_stops(float stops) const { return std::min(fast_exp2(std::clamp(stops, 0.0f, 16.0f)), most); }
+};
+
 // The gains of a frame's cells, by their own brightness. Where an edge crosses a cell, that is neither the one side's
 // nor the other's: there each sample takes the gain of the evenest of the four squares around it, or bright edges would
 // be dotted.
@@ -45,9 +60,8 @@ public:
     };
 
     CellGains(const cv::Mat& frame, int bayer, const ToneMap& map, float scale)
-        : frame_(frame), bayer_(bayer), positions_(bayer_positions(bayer)), most_gain_(map.most_gain),
-          least_gain_(map.least_gain), scale_(scale), slopes_(map.slope, frame.cols / 2, frame.rows / 2),
-          offsets_(map.offset, frame.cols / 2, frame.rows / 2) {}
+        : frame_(frame), bayer_(bayer), positions_(bayer_positions(bayer)), gain_{map.most_gain, map.least_gain, scale},
+          slopes_(map.slope, frame.cols / 2, frame.rows / 2), offsets_(map.offset, frame.cols / 2, frame.rows / 2) {}
 
     void read(int y, std::vector<float>& scratch, Row& row) const {
         const auto width = static_cast<std::size_t>(frame_.cols / 2);
@@ -58,13 +72,19 @@ public:
         offsets_.row(y, scratch, row.offset.data());
         const CellRow cells(frame_, y, bayer_);
         const bool red_first = positions_[kGreenOnRed] % 2 == 0;
+        float* const first = (red_first ? row.first_green : row.second_green).data();
+        float* const second = (red_first ? row.second_green : row.first_green).data();
+        float *const gain = row.gain.data(), *const contrast = row.contrast.data();
+        const float *const slope = row.slope.data(), *const offset = row.offset.data();
+        const Gain gain_of = gain_; // a copy that no store can change, or compilers find no vector code
         for (std::size_t x = 0; x < width; ++x) {
             const Cell cell = cells[static_cast<int>(x)];
-            row.gain[x] = gain(cell.luminance(), row.slope[x], row.offset[x]);
-            row.contrast[x] = cell.contrast();
-            row.first_green[x] = red_first ? cell.g_on_red : cell.g_on_blue;
-            row.second_green[x] = red_first ? cell.g_on_blue : cell.g_on_red;
+            gain[x] = cell.luminance();
+            contrast[x] = cell.contrast();
+            first[x] = cell.g_on_red;
+            second[x] = cell.g_on_blue;
         }
+        for (std::size_t x = 0; x < width; ++x) gain[x] = gain_of(gain[x], slope[x], offset[x]);
         // An edge along the diagonal of a cell's greens shows only in the squares that it shares with its neighbours.
         for (std::size_t x = 1; x + 1 < width; ++x) {
             const float before = Cell::contrast(row.second_green[x - 1], row.first_green[x]);
@@ -104,7 +124,7 @@ public:
         std::array<float, 4> gains;
         for (int i = 0; i < 4; ++i) {
             const float light = around(lights, i % 2, i / 2) / around(weights, i % 2, i / 2);
-            gains[static_cast<std::size_t>(i)] = gain(own + edge * (light - own), row.slope[at], row.offset[at]);
+            gains[static_cast<std::size_t>(i)] = gain_(own + edge * (light - own), row.slope[at], row.offset[at]);
         }
         return gains;
     }
@@ -118,20 +138,10 @@ private:
         return place < 0 ? -place : place < size ? place : 2 * size - 2 - place;
     }
 
-    float gain(float luminance, float slope, float offset) const {
-        luminance = std::max(luminance, kBlack);
-        const float wanted = luminance * stops_to_gain(slope * fast_log2(luminance) + offset);
-        return std::max(bend_to_white(wanted, stops_to_gain(offset)) / luminance, least_gain_) * scale_;
-    }
-
-    float stops_to_gain(float stops) const { return std::min(fast_exp2(std::clamp(stops, 0.0f, 16.0f)), most_gain_); }
-
     const cv::Mat& frame_;
     int bayer_;
     std::array<int, 4> positions_;
-    float most_gain_;
-    float least_gain_;
-    float scale_;
+    Gain gain_;
     EnlargedPlane<float> slopes_;
     EnlargedPlane<float> offsets_;
 };
