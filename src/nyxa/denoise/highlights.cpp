@@ -12,7 +12,10 @@ namespace nyxe {
 
 cv::Mat find_highlights(const _tag_RAWImage& reference) {
     constexpr int kSide = kQuietnetArea;
-    const auto bright = static_cast<std::uint16_t>(static_cast<float>(white_level(reference.depth)) * 0.5f /
+    // The blend takes darker samples where the merged frame is above three quarters of white. Sharpening may have
+    // raised it there by an eighth, and noise may hide it here.
+    constexpr float kBright = 0.6f;
+    const auto bright = static_cast<std::uint16_t>(static_cast<float>(white_level(reference.depth)) * kBright /
                                                    std::max(reference.adrc_gain, 1.0f));
     cv::Mat areas((reference.height + kSide - 1) / kSide, (reference.width + kSide - 1) / kSide, CV_8UC1);
     parallel_rows(areas.rows, reference.width * kSide, [&](int row) {
@@ -28,7 +31,7 @@ cv::Mat find_highlights(const _tag_RAWImage& reference) {
         }
     });
     if (cv::countNonZero(areas) == 0) return {};
-    const int margin = 1 + areas.cols / 20;
+    const int margin = 1 + areas.cols / 40;
     cv::dilate(areas, areas, cv::Mat::ones(2 * margin + 1, 2 * margin + 1, CV_8U));
     return areas;
 }
