@@ -79,21 +79,21 @@ int CaptureRun::run_stages() {
     if (prepared != KEL_NYXE_OK) return prepared;
     if (ask_caller(3)) return KEL_NYXE_ERR_CANCELLED;
 
-    const std::size_t darker = set_.hdr_frames.size() - 2; // the exposure next to the reference
-    copy_plane(set_.hdr_frames[darker].view(), set_.frames[darker].view());
+    const std::size_t next = set_.hdr_frames.size() - 2; // the exposure next to the reference
+    const _tag_RAWImage noisy = set_.hdr_frames[next], darker = set_.frames[next];
+    copy_plane(noisy.view(), darker.view());
     if (set_.tuning.one_exposure == 0) highlights_ = find_highlights(reference());
-    const bool needs_darker = !highlights_.empty();
-    if (needs_darker) lend(set_.frames[darker], view_of<const std::uint8_t>(highlights_));
+    if (!highlights_.empty()) lend(darker, view_of<const std::uint8_t>(highlights_));
     if (stopped()) return KEL_NYXE_ERR_CANCELLED;
     if (const int result = timed("merge", [&] { return merge(); })) return result;
     if (ask_caller(7)) return KEL_NYXE_ERR_CANCELLED;
-    if (needs_darker)
-        timed("denoise darker",
-              [&] { take_back(set_.hdr_frames[darker], set_.frames[darker], set_.tuning.ai_intensity_low); });
-    if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
 
     lend(merged());
     timed("align", [&] { align(); });
+    if (!highlights_.empty()) timed("denoise darker", [&] { take_back(noisy, darker, set_.tuning.ai_intensity_low); });
+    set_.keep_reference_alone();
+    if (!cancelled_ && !has_faces()) timed("warp", [&] { prepare_fusion(); });
+    passed(9);
     if (ask_caller(10)) return KEL_NYXE_ERR_CANCELLED;
     timed("denoise merged", [&] { take_back_merged(); });
     if (cancelled_) return KEL_NYXE_ERR_CANCELLED;

@@ -2,10 +2,10 @@
 //
 // The burst of the longest exposure is merged into its sharpest frame, the reference. The darker exposures are aligned
 // to it and fused with it, so that lamps and windows keep their shape; a tone curve makes the picture. The denoiser
-// works beside the merge and beside the alignment, on frames that those stages leave alone:
+// takes longest, so it always has work. It has frames that the stages beside it leave alone:
 //
-//   frames of the next darker exposure   lent to the denoiser during the merge, then warped and fused
-//   mf_frames[0]                         receives the merge, lent to the denoiser during the alignment, then fused
+//   frames of the next darker exposure   lent to it from before the merge until they are warped; then fused
+//   mf_frames[0]                         receives the merge, lent to it from then on, then fused
 //   mf_frames[1..]                       scratch after the merge
 //   output plane                         keeps the merged frame with its noise for the back-fill, then the picture
 //   hdr_frames                           copies of both, of which thumbnails, homographies and ghost masks are made
@@ -69,7 +69,7 @@ private:
     // The denoiser beside them: frames are lent to it and taken back, with some of their noise.
     void lend(const _tag_RAWImage& frame, View<const std::uint8_t> shown = {});
     void take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain = 1);
-    void wait_for_denoiser();
+    void wait_for_denoiser(const _tag_RAWImage& frame);
 
     void make_gain_map();
 

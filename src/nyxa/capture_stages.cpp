@@ -118,14 +118,10 @@ void CaptureRun::align() {
     const bool alone = set_.tuning.one_exposure != 0;
     const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
     std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames);
-    set_.keep_reference_alone();
     if (!exposures || stopped()) return;
     GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
     bracket_ = {std::move(*exposures), People(), std::move(masks)};
     if (!alone) param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
-    if (stopped()) return;
-    if (!alone && !has_faces()) prepare_fusion();
-    passed(9);
 }
 
 // People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
@@ -133,16 +129,17 @@ void CaptureRun::find_people_and_prepare() {
     if (!bracket_ || !has_faces()) return;
     bracket_->people = find_people(bracket_->exposures, merged(), param_.faceInfo, set_.tuning);
     record_.portrait = bracket_->people.mask;
-    if (!stopped() && set_.tuning.one_exposure == 0) prepare_fusion();
+    if (!stopped()) prepare_fusion();
 }
 
 void CaptureRun::prepare_fusion() {
+    if (!bracket_ || set_.tuning.one_exposure != 0) return;
     std::vector<cv::Mat> spares;
     for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
     std::vector<cv::Mat> darker = raw_warp(set_.frames, bracket_->exposures, spares);
     uncover_windows(darker, bracket_->exposures);
     mend_bright_ghosts(darker, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
-    // Beside the merge the denoiser has had only the exposure next to the reference.
+    // The denoiser has had only the exposure next to the reference.
     const bool noisy = engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && darker.size() > 1);
     darker_ = pre_linear_fusion(*bracket_, darker, reference(), set_.tuning, noisy);
 }
@@ -152,17 +149,17 @@ void CaptureRun::lend(const _tag_RAWImage& frame, View<const std::uint8_t> shown
 }
 
 // The caller may lose interest meanwhile.
-void CaptureRun::wait_for_denoiser() {
+void CaptureRun::wait_for_denoiser(const _tag_RAWImage& frame) {
     constexpr std::chrono::milliseconds kPatience(100);
-    while (!cancelled_ && !engine_.denoiser.wait_for(kPatience)) ask(0, 0);
+    while (!cancelled_ && !engine_.denoiser.wait_for(frame, kPatience)) ask(0, 0);
     if (cancelled_) engine_.denoiser.abandon();
 }
 
 // Waits for the denoiser. `noisy` is the frame as it was, and `gain` what the lent one has been divided by since. When
 // the denoiser fails, the frame keeps its noise.
 void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain) {
-    wait_for_denoiser();
-    const int result = engine_.denoiser.finish();
+    wait_for_denoiser(frame);
+    const int result = engine_.denoiser.finish(frame);
     if (cancelled_) return;
     if (result != KEL_NYXE_OK) PRAX_qv::notice("a frame is not denoised: error code %d", result);
     cv::Mat samples = as_mat(frame);
@@ -217,8 +214,8 @@ void CaptureRun::denoise_picture() {
     const _tag_RAWImage picture = output_frame();
     copy_plane(picture.view(), merged().view());
     engine_.denoiser.start(picture);
-    wait_for_denoiser();
-    if (const int result = engine_.denoiser.finish(); result != KEL_NYXE_OK)
+    wait_for_denoiser(picture);
+    if (const int result = engine_.denoiser.finish(picture); result != KEL_NYXE_OK)
         PRAX_qv::notice("the picture is not denoised: error code %d", result);
     if (!cancelled_) backfill_raw_noise(merged(), picture, std::clamp(set_.tuning.ai_intensity, 0, 100));
 }

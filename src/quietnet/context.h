@@ -5,17 +5,20 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "base/buffer.h"
 #include "kinetta/thread_pool.h"
 #include "quietnet/engine_tiles.h"
 #include "quietnet/gpu_frame.h"
+#include "quietnet/seats.h"
 #include "quietnet/tile_plan.h"
 
 namespace nyxe {
 
 struct QuietnetContext {
-    static constexpr int kJobs = 3; // tiles that the tensor processor's runtime takes at once
+    static constexpr int kJobs = 3;          // tiles that the tensor processor's runtime takes at once
+    static constexpr int kHands = kJobs + 1; // one cuts or joins a tile while the others wait for theirs
 
     // From Init to Uninit. The network is on the tensor processor, on a GPU, on both, or else on the processor, where
     // each job has one of its own.
@@ -27,22 +30,28 @@ struct QuietnetContext {
     bool has_network() const { return model != nullptr || on_gpu || on_cpu[kJobs - 1]; }
     bool gpu_alone() const { return model == nullptr && on_gpu; }
     bool gpu_helps() const { return model != nullptr && on_gpu; }
-    int jobs() const { return kJobs + gpu_helps(); }
+    int hands() const { return kHands + gpu_helps(); }
 
     // From Prepare to Release.
     int width = 0; // of the frame, in samples
     int height = 0;
     quietnet::TilePlan plan;
-    Buffer<std::uint16_t> tensors; // an input and an output for each job
-    Buffer<std::uint16_t> result;  // the denoised frame, until all of it is there
+    Buffer<std::uint16_t> tensors; // an input and an output for each hand
+    Buffer<std::uint16_t> result;  // the denoised frame, until all of it is there; other frames have their own
     Buffer<std::int16_t> noise;
     std::unique_ptr<quietnet::GpuFrame> gpu_frame; // in place of tensors and result where the GPU is alone
+
+    // What frames at work share.
+    quietnet::Seats jobs{kJobs};
+    std::optional<quietnet::Seats> desks; // the hands' places in `tensors`
+    std::mutex gpu;
+    std::mutex has_result; // whoever holds it uses `result`
 
     std::atomic<bool> stop{false}; // ends the work before its next tile
     std::mutex lock;               // guards the two below
     std::condition_variable idle;
     bool prepared = false;
-    bool running = false;
+    int running = 0; // frames
 };
 
 } // namespace nyxe

@@ -76,10 +76,11 @@ bool prepare_gpu(QuietnetContext& context) {
 }
 
 int prepare_tiles(QuietnetContext& context, void* memory_manager) {
-    const auto jobs = static_cast<std::uint32_t>(context.jobs());
+    const auto hands = static_cast<std::uint32_t>(context.hands());
     // It then stays. Without it the caller does all work.
-    if (context.pool == nullptr) context.pool = kinetta_ThreadPool_Create(nullptr, jobs);
-    context.tensors = Buffer<std::uint16_t>(2 * std::size_t{jobs} * kTensorValues, memory_manager);
+    if (context.pool == nullptr) context.pool = kinetta_ThreadPool_Create(nullptr, hands);
+    context.tensors = Buffer<std::uint16_t>(2 * std::size_t{hands} * kTensorValues, memory_manager);
+    context.desks.emplace(context.hands());
     context.result = Buffer<std::uint16_t>(result_samples(context), memory_manager);
     return context.tensors && context.result ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
 }
@@ -139,9 +140,9 @@ int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, std::
     if (samples == nullptr || !usable(param)) return KEL_NYXE_ERR_INVALID_PARAM;
     {
         const std::lock_guard guard(context->lock);
-        if (!context->prepared || context->running) return KEL_NYXE_ERR_NOT_READY;
+        if (!context->prepared) return KEL_NYXE_ERR_NOT_READY;
         if (param.iWidth != context->width || param.iHeight != context->height) return KEL_NYXE_ERR_INVALID_PARAM;
-        context->running = true;
+        ++context->running;
     }
     int result = KEL_NYXE_ERR_NO_MEMORY;
     try {
@@ -150,7 +151,7 @@ int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, std::
     }
     {
         const std::lock_guard guard(context->lock);
-        context->running = false;
+        --context->running;
     }
     context->idle.notify_all();
     return result;
@@ -160,7 +161,7 @@ int Quietnet_Release(void*, QuietnetContext* context, const QuietnetParam&) {
     if (context == nullptr) return KEL_NYXE_OK;
     context->stop = true;
     std::unique_lock guard(context->lock);
-    context->idle.wait(guard, [&] { return !context->running; });
+    context->idle.wait(guard, [&] { return context->running == 0; });
     free_buffers(*context);
     return KEL_NYXE_OK;
 }

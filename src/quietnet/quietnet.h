@@ -40,7 +40,8 @@ int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param);
 // Takes its buffers from the memory manager; null means the heap.
 int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const QuietnetParam& param);
 
-// Denoises the frame in place; its rows are tight. After any other result than 0 the frame is as it was. Before each
+// Denoises the frame in place; its rows are tight. Two threads may each hand in a frame: the tiles of the later one
+// follow those of the other at once. After any other result than 0 the frame is as it was. Before each
 // tile `callback`, which may be null, is asked on one of several threads: 6 from it, or Quietnet_Release on another
 // thread, ends the work early with KEL_NYXE_ERR_CANCELLED.
 int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, std::uint16_t* samples,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <mutex>
 #include <span>
 
 #include "base/parallel.h"
@@ -43,82 +44,108 @@ private:
     }
 };
 
+// Where a frame gathers its tiles: in the context's buffer, or beside another frame in one of its own.
+class ResultFrame {
+public:
+    explicit ResultFrame(QuietnetContext& context) : shared_(context.has_result, std::try_to_lock) {
+        if (!shared_) own_ = Buffer<std::uint16_t>(result_samples(context));
+        if (!shared_ && !own_) shared_.lock(); // there is no room beside it
+        samples_ = own_ ? own_.data() : context.result.data();
+    }
+    std::uint16_t* samples() const { return samples_; }
+
+private:
+    std::unique_lock<std::mutex> shared_;
+    Buffer<std::uint16_t> own_;
+    std::uint16_t* samples_;
+};
+
 // One frame on its way through the network.
 class TileWork {
 public:
     TileWork(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples, const Progress& progress)
         : context_(context), progress_(progress), shown_(param.shown), shift_(first_red(param.iBayerPhase)),
-          tables_(param), frame_(samples, context.width, context.height),
-          result_(context.result.data(), context.width + 1, context.height + 1) {}
+          tables_(param), frame_(samples, context.width, context.height), gathered_(context),
+          result_(gathered_.samples(), context.width + 1, context.height + 1) {}
 
     bool has_tables() const { return static_cast<bool>(tables_); }
 
+    // The pool begins with the tiles of the next frame when nobody is left to take one of this.
     int run() {
-        const std::size_t samples = context_.result.size();
-        std::memset(result_.data(), 0, samples * sizeof(std::uint16_t)); // what tiles share is added up
+        parallel_rows(result_.height(), result_.width(), [&](int y) { // what tiles share is added up
+            std::memset(result_.row(y), 0, static_cast<std::size_t>(result_.pitch()));
+        });
         const int tiles = context_.plan.count();
         const int for_gpu = context_.gpu_helps() ? tiles * 8 / 30 : 0;
         Tiles shared{{0}, tiles - for_gpu}, gpu{{shared.end}, tiles};
-        Job jobs[QuietnetContext::kJobs + 1];
-        const std::span all(jobs, static_cast<std::size_t>(context_.jobs()));
-        for (int i = 0; Job & job : all) {
-            job = {this, i, 0, i == QuietnetContext::kJobs ? &gpu : &shared};
-            job.task = kinetta_ThreadPool_Submit(context_.pool, Quietnet_TileJob, &job);
-            ++i;
+        Hand hands[QuietnetContext::kHands + 1];
+        const std::span all(hands, static_cast<std::size_t>(context_.hands()));
+        for (Hand& hand : all) {
+            const bool for_tensors = &hand < hands + QuietnetContext::kHands;
+            hand = {this, 0, for_tensors ? &shared : &gpu, !for_tensors};
+            hand.task = kinetta_ThreadPool_Submit(context_.pool, Quietnet_TileJob, &hand);
         }
-        for (Job& job : all) {
-            if (job.task >= 0)
-                kinetta_ThreadPool_Wait(context_.pool, job.task);
+        for (Hand& hand : all) {
+            if (hand.task >= 0)
+                kinetta_ThreadPool_Wait(context_.pool, hand.task);
             else
-                Quietnet_TileJob(&job); // no place in the pool: this thread does its share
+                Quietnet_TileJob(&hand); // no place in the pool: this thread does its share
         }
         if (failure_ == KEL_NYXE_OK) copy_back();
         return failure_;
     }
 
 private:
-    // Those from `next` to `end` that no job has taken yet.
+    // Those from `next` to `end` that nobody has taken yet.
     struct Tiles {
         std::atomic<int> next;
         const int end;
     };
 
-    struct Job {
+    struct Hand {
         TileWork* work;
-        int index;
         std::int32_t task;
         Tiles* tiles;
+        bool on_gpu; // which helps the tensor processor
     };
 
     static void Quietnet_TileJob(void* argument) {
-        const Job& job = *static_cast<Job*>(argument);
-        job.work->run_tiles(job.index, *job.tiles);
+        const Hand& hand = *static_cast<Hand*>(argument);
+        hand.work->run_tiles(*hand.tiles, hand.on_gpu);
     }
 
     // Takes the next tile until none is left, or one has failed.
-    void run_tiles(int job, Tiles& tiles) {
-        std::uint16_t* input = context_.tensors.data() + 2 * kTensorValues * static_cast<std::size_t>(job);
+    void run_tiles(Tiles& tiles, bool on_gpu) {
+        const Seat desk(*context_.desks);
+        std::uint16_t* input = context_.tensors.data() + 2 * kTensorValues * static_cast<std::size_t>(desk.number());
         std::uint16_t* output = input + kTensorValues;
         for (int index = tiles.next++; index < tiles.end; index = tiles.next++) {
             const Tile tile = context_.plan.tile(index);
             pack(tile, input);
-            if (progress_.cancelled()) return fail(KEL_NYXE_ERR_CANCELLED);
-            if (failure_ != KEL_NYXE_OK) return;
             const bool shows = tile.shows(shown_);
-            const int result = shows ? run_network(job, tile, input, output) : 0;
+            const int result = shows ? run_network(on_gpu, tile, input, output) : may_go_on();
             if (result != 0) return fail(result);
             for (const Piece& piece : tile) blend(piece, shows ? output : input);
         }
     }
 
-    int run_network(int job, const Tile& tile, std::uint16_t* input, std::uint16_t* output) {
+    // 0 unless the work shall end.
+    int may_go_on() const { return progress_.cancelled() ? int{KEL_NYXE_ERR_CANCELLED} : failure_.load(); }
+
+    int run_network(bool on_gpu, const Tile& tile, std::uint16_t* input, std::uint16_t* output) {
         const auto run = [&](EngineTiles& network) { return network.run(tile.rows(), tile.columns(), input, output); };
-        if (job == QuietnetContext::kJobs) return run(context_.on_gpu);
-        if (context_.model == nullptr) return run(context_.on_cpu[job]);
+        if (on_gpu) {
+            const std::lock_guard alone(context_.gpu);
+            const int end = may_go_on();
+            return end != 0 ? end : run(context_.on_gpu);
+        }
+        const Seat job(context_.jobs);
+        if (const int end = may_go_on()) return end;
+        if (context_.model == nullptr) return run(context_.on_cpu[job.number()]);
         const HtpTensor from = {kTileSide, kTileSide, 4, 2, kTensorBytes, 0, input, 0};
         HtpTensor to = from;
         to.data = output;
-        return tensor_processor().KelHtpModelExecute(context_.model, &from, 1, &to, 1, job, kPriority);
+        return tensor_processor().KelHtpModelExecute(context_.model, &from, 1, &to, 1, job.number(), kPriority);
     }
 
     void fail(int code) {
@@ -224,6 +251,7 @@ private:
     const Shift shift_;
     const TransferTables tables_;
     const View<std::uint16_t> frame_;
+    const ResultFrame gathered_;
     const View<std::uint16_t> result_; // a row and a column larger, for the cells that reach past the edge
     std::atomic<int> failure_{KEL_NYXE_OK};
 };
@@ -236,7 +264,10 @@ std::size_t result_samples(const QuietnetContext& context) {
 
 int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples,
                       const Progress& progress) {
-    if (context.gpu_frame != nullptr) return context.gpu_frame->run(context.plan, param, samples, progress);
+    if (context.gpu_frame != nullptr) {
+        const std::lock_guard alone(context.gpu);
+        return context.gpu_frame->run(context.plan, param, samples, progress);
+    }
     TileWork work(context, param, samples, progress);
     return work.has_tables() ? work.run() : static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
 }

@@ -1,5 +1,6 @@
 #include "quietnet/quietnet.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
@@ -127,6 +128,36 @@ TEST_F(Unchanged, AFailedTileLeavesTheFrameAsItWas) {
         EXPECT_NE(Quietnet_Process(context_, param, result.data(), nullptr, nullptr), KEL_NYXE_OK);
         EXPECT_FALSE(platform::htp_execute_fault().pending());
         EXPECT_EQ(result, frame);
+    }
+}
+
+// The tiles of one follow those of the other, and what ends one of them is nothing to the other.
+TEST_F(Unchanged, TakesTwoFramesAtOnce) {
+    const QuietnetParam param = parameters(kWidth, kHeight);
+    start(param);
+    const std::vector<std::uint16_t> first = random_frame(kWidth, kHeight);
+    std::vector<std::uint16_t> second = first;
+    std::reverse(second.begin(), second.end());
+    const std::vector<std::uint16_t>* frames[2] = {&first, &second};
+    std::vector<std::uint16_t> alone[2] = {first, second};
+    for (std::vector<std::uint16_t>& frame : alone)
+        ASSERT_EQ(Quietnet_Process(context_, param, frame.data(), nullptr, nullptr), KEL_NYXE_OK);
+    const auto cancel = [](std::int64_t, std::int64_t, void* cancelled) -> std::int64_t {
+        return cancelled != nullptr ? KEL_NYXE_ERR_CANCELLED : 0;
+    };
+    for (int cancelled = 0; cancelled <= 2; ++cancelled) { // 2: none of them
+        std::vector<std::uint16_t> results[2] = {first, second};
+        int codes[2];
+        const auto run = [&](int i) {
+            codes[i] = Quietnet_Process(context_, param, results[i].data(), cancel, i == cancelled ? codes : nullptr);
+        };
+        std::thread beside(run, 0);
+        run(1);
+        beside.join();
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(codes[i], i == cancelled ? KEL_NYXE_ERR_CANCELLED : KEL_NYXE_OK);
+            EXPECT_TRUE(results[i] == (i == cancelled ? *frames[i] : alone[i])) << i << " of " << cancelled;
+        }
     }
 }
 

@@ -1,5 +1,8 @@
 #include "nyxa/denoise/denoiser.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/guard.h"
 #include "base/log.h"
 #include "nyxa/tuning/mode_choices.h"
@@ -36,7 +39,8 @@ int Denoiser::open(void* memory_manager, const DSKMG_Param& param) {
     if (result == kNoMemoryForModel) result = KEL_NYXE_ERR_NO_MEMORY;
     if (result == KEL_NYXE_OK) result = Quietnet_Prepare(memory_manager_, context_, param_);
     prepared_ = result == KEL_NYXE_OK;
-    if (prepared_) worker_.open();
+    if (prepared_)
+        for (Task& task : tasks_) task.worker.open();
     if (prepared_) {
         logPrint(PRAX_qv::kInfo, "Quietnet_Init succeed");
     } else {
@@ -57,39 +61,58 @@ int Denoiser::close() {
 }
 
 void Denoiser::start(const _tag_RAWImage& frame, View<const std::uint8_t> shown) {
-    QV_ASSERT(is_open() && samples_ == nullptr);
-    param_.iInputBits = static_cast<std::uint32_t>(frame.depth);
-    param_.iOutputBits = param_.iInputBits;
-    param_.fTotalGain = frame.totalGain;
-    param_.iHeight = frame.height;
-    param_.iWidth = frame.width;
-    param_.iBayerPhase = bayer_phase(frame.bayer);
-    param_.shown = shown;
-    stop_ = false;
-    samples_ = frame.data;
-    worker_.start(run, this);
+    Task* task = task_of(nullptr);
+    QV_ASSERT(is_open() && task != nullptr);
+    task->param = param_;
+    task->param.iInputBits = static_cast<std::uint32_t>(frame.depth);
+    task->param.iOutputBits = task->param.iInputBits;
+    task->param.fTotalGain = frame.totalGain;
+    task->param.iHeight = frame.height;
+    task->param.iWidth = frame.width;
+    task->param.iBayerPhase = bayer_phase(frame.bayer);
+    task->param.shown = shown;
+    task->samples = frame.data;
+    task->worker.start(run, task);
 }
 
-void Denoiser::run(void* denoiser) {
-    auto& self = *static_cast<Denoiser*>(denoiser);
+void Denoiser::run(void* task) {
+    auto& own = *static_cast<Task*>(task);
+    Denoiser& self = *own.denoiser;
     logPrint(PRAX_qv::kDebug, "Run_QuietnetThread in");
-    self.result_ = guarded(
-        [&] { return Quietnet_Process(self.context_, self.param_, self.samples_, asked_to_stop, &self.stop_); });
-    logPrint(PRAX_qv::kDebug, "Run_QuietnetThread out,ret =%d", self.result_);
+    own.result =
+        guarded([&] { return Quietnet_Process(self.context_, own.param, own.samples, asked_to_stop, &self.stop_); });
+    logPrint(PRAX_qv::kDebug, "Run_QuietnetThread out,ret =%d", own.result);
 }
 
-int Denoiser::finish() {
-    if (samples_ == nullptr) return KEL_NYXE_OK;
+Denoiser::Task* Denoiser::task_of(const std::uint16_t* samples) {
+    Task* const found =
+        std::find_if(std::begin(tasks_), std::end(tasks_), [=](const Task& task) { return task.samples == samples; });
+    return found != std::end(tasks_) ? found : nullptr;
+}
+
+bool Denoiser::wait_for(const _tag_RAWImage& frame, std::chrono::milliseconds time) {
+    Task* task = task_of(frame.data);
+    return task == nullptr || task->worker.wait_for(time);
+}
+
+int Denoiser::finish(const _tag_RAWImage& frame) {
+    Task* task = task_of(frame.data);
+    return task != nullptr ? finish(*task) : int{KEL_NYXE_OK};
+}
+
+int Denoiser::finish(Task& task) {
     logPrint(PRAX_qv::kDebug, "End_Quietnet_GPU_thread in");
-    worker_.wait();
-    samples_ = nullptr;
+    task.worker.wait();
+    task.samples = nullptr;
     logPrint(PRAX_qv::kDebug, "End_Quietnet_GPU_thread out");
-    return result_;
+    return task.result;
 }
 
 void Denoiser::abandon() {
     stop_ = true;
-    finish();
+    for (Task& task : tasks_)
+        if (task.samples != nullptr) finish(task);
+    stop_ = false;
 }
 
 } // namespace nyxe

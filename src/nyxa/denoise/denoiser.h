@@ -1,4 +1,4 @@
-// The learned denoiser as the pipeline uses it: loaded once, run on one frame at a time beside other stages.
+// The learned denoiser as the pipeline uses it: loaded once, run on frames beside other stages.
 #pragma once
 
 #include <atomic>
@@ -13,6 +13,8 @@ namespace nyxe {
 
 class Denoiser {
 public:
+    static constexpr int kFrames = 2; // at work at once; the one that came first is done first
+
     Denoiser() = default;
     Denoiser(const Denoiser&) = delete;
     Denoiser& operator=(const Denoiser&) = delete;
@@ -27,26 +29,34 @@ public:
     void start(const _tag_RAWImage& frame, View<const std::uint8_t> shown = {});
 
     // Whether the frame is done, after waiting for it that long at most.
-    bool wait_for(std::chrono::milliseconds time) { return worker_.wait_for(time); }
+    bool wait_for(const _tag_RAWImage& frame, std::chrono::milliseconds time);
 
-    // Waits for the frame and returns the module's code; when it is not 0, the samples are worth nothing. 0 when
-    // nothing was started.
-    int finish();
+    // Waits for the frame and returns the module's code; when it is not 0, the samples are worth nothing. 0 when it was
+    // not started.
+    int finish(const _tag_RAWImage& frame);
 
-    // Stops early; the samples are worth nothing.
+    // Stops all frames early; their samples are worth nothing.
     void abandon();
 
 private:
-    static void run(void* denoiser);
+    struct Task {
+        Denoiser* denoiser;
+        QuietnetParam param;
+        std::uint16_t* samples = nullptr; // null when it has no frame
+        int result = 0;
+        Worker worker = {}; // the last member: it ends before what it uses
+    };
+
+    static void run(void* task);
+    Task* task_of(const std::uint16_t* samples);
+    int finish(Task& task);
 
     void* memory_manager_ = nullptr;
     QuietnetContext* context_ = nullptr;
     QuietnetParam param_;
     bool prepared_ = false;
-    std::uint16_t* samples_ = nullptr; // of the frame at work
-    int result_ = 0;
     std::atomic<bool> stop_ = false;
-    Worker worker_; // the last member: it ends before what it uses
+    Task tasks_[kFrames] = {{this, {}}, {this, {}}};
 };
 
 } // namespace nyxe
