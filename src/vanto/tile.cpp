@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/lanes.h"
+
 namespace nyxe::vanto {
 
 using namespace registration;
@@ -17,8 +19,7 @@ constexpr int kBefore = 4;
 constexpr int kSourceRows = kSamples + 10;
 constexpr int kSourceCols = 32;
 constexpr int kSameColour = kSamples / 2; // samples of a row that see one colour
-
-using Colour = float[kSameColour];
+static_assert(kSameColour * sizeof(float) == sizeof(Lanes8));
 
 // Cubic interpolation. The usual sharpness is 0.5; red and blue samples lie so far apart that a little more pays.
 struct Kernel {
@@ -71,7 +72,13 @@ public:
     }
 
     // Every other sample from `x` on, `y` rows down, both counted from the beginning of the piece.
-    const float* at(int x, int y) const { return &samples_[y + kBefore][(x + kBefore) % 2][(x + kBefore) / 2]; }
+    const float* at(int x, int y) const { return &samples_[0][0][0] + place(x, y); }
+
+    // Where that is, for many rows: the next one lies kRow further on.
+    static constexpr int kRow = kSourceCols;
+    static int place(int x, int y) {
+        return kRow * (y + kBefore) + (x + kBefore) % 2 * (kSourceCols / 2) + (x + kBefore) / 2;
+    }
 
 private:
     // The nearest place inside that sees the same colour.
@@ -93,9 +100,11 @@ public:
             for (int j = 0; j < kTaps; ++j) {
                 const int f = falling_.whole + i - 1;
                 const int r = rising_.whole + j - 1;
-                greens_[static_cast<std::size_t>(kTaps * i + j)] = {f + r - 2 * x_.whole, f - r - 2 * y_.whole,
-                                                                    fall.taps[static_cast<std::size_t>(i)] *
-                                                                        rise.taps[static_cast<std::size_t>(j)]};
+                const auto tap = static_cast<std::size_t>(kTaps * i + j);
+                for (const int first : {0, 1})
+                    greens_[static_cast<std::size_t>(first)][tap] =
+                        Source::place(first + f + r - 2 * x_.whole, f - r - 2 * y_.whole);
+                weights_[tap] = fall.taps[static_cast<std::size_t>(i)] * rise.taps[static_cast<std::size_t>(j)];
             }
         noise_ = 0.5f * (across_.noise() * down_.noise() + fall.noise() * rise.noise());
     }
@@ -105,46 +114,37 @@ public:
     float noise() const { return noise_; }
 
     // `x` is the first sample of the colour, 0 or 1.
-    void red_or_blue(const Source& source, int x, int y, Colour& out) const {
-        const std::array<float, kTaps> down = down_.taps;
-        const std::array<float, kTaps> across = across_.taps;
-        const float* a = source.at(x - 2, y - 2);
-        const float* b = source.at(x - 2, y);
-        const float* c = source.at(x - 2, y + 2);
-        const float* d = source.at(x - 2, y + 4);
-        float row[kSameColour + kTaps];
-        for (int i = 0; i < kSameColour + kTaps; ++i)
-            row[i] = (down[0] * a[i] + down[1] * b[i]) + (down[2] * c[i] + down[3] * d[i]);
-        for (int i = 0; i < kSameColour; ++i)
-            out[i] = (across[0] * row[i] + across[1] * row[i + 1]) + (across[2] * row[i + 2] + across[3] * row[i + 3]);
+    Lanes8 red_or_blue(const Source& source, int x, int y) const {
+        const float* from = source.at(x - 2, y - 2);
+        const auto down = [&](int i) {
+            const auto row = [&](int j) { return load_lanes(from + 2 * j * Source::kRow + i); };
+            return (down_.taps[0] * row(0) + down_.taps[1] * row(1)) +
+                   (down_.taps[2] * row(2) + down_.taps[3] * row(3));
+        };
+        const Lanes8 a = down(0), e = down(4); // from the first and from the fifth sample on
+        const Lanes8 b = __builtin_shufflevector(a, e, 1, 2, 3, 4, 5, 6, 7, 12);
+        const Lanes8 c = __builtin_shufflevector(a, e, 2, 3, 4, 5, 6, 7, 12, 13);
+        const Lanes8 d = __builtin_shufflevector(a, e, 3, 4, 5, 6, 7, 12, 13, 14);
+        return (across_.taps[0] * a + across_.taps[1] * b) + (across_.taps[2] * c + across_.taps[3] * d);
     }
 
-    void green(const Source& source, int x, int y, Colour& out) const {
-        std::fill_n(out, kSameColour, 0.0f);
-        const auto add = [&](const Tap& a, const Tap& b, const Tap& c, const Tap& d) {
-            const float* from[4] = {source.at(x + a.x, y + a.y), source.at(x + b.x, y + b.y),
-                                    source.at(x + c.x, y + c.y), source.at(x + d.x, y + d.y)};
-            for (int i = 0; i < kSameColour; ++i)
-                out[i] +=
-                    (a.weight * from[0][i] + b.weight * from[1][i]) + (c.weight * from[2][i] + d.weight * from[3][i]);
-        };
-        // Written out, as compilers make slow code of the loop.
-        add(greens_[0], greens_[1], greens_[2], greens_[3]);
-        add(greens_[4], greens_[5], greens_[6], greens_[7]);
-        add(greens_[8], greens_[9], greens_[10], greens_[11]);
-        add(greens_[12], greens_[13], greens_[14], greens_[15]);
+    Lanes8 green(const Source& source, int x, int y) const {
+        const float* from = source.at(0, 0) - Source::place(0, 0) + y * Source::kRow;
+        const std::array<int, kTaps* kTaps>& places = greens_[static_cast<std::size_t>(x)];
+        Lanes8 sum = {};
+        for (std::size_t i = 0; i < places.size(); i += 4) {
+            const auto tap = [&](std::size_t j) { return weights_[i + j] * load_lanes(from + places[i + j]); };
+            sum += (tap(0) + tap(1)) + (tap(2) + tap(3));
+        }
+        return sum;
     }
 
 private:
-    struct Tap {
-        int x, y; // from the sample at the same place of the source
-        float weight;
-    };
-
     Distance x_, y_;
     Kernel across_, down_;
     Distance falling_, rising_;
-    std::array<Tap, kTaps * kTaps> greens_;
+    std::array<std::array<int, kTaps * kTaps>, 2> greens_; // their places for a first sample at 0 and at 1
+    std::array<float, kTaps * kTaps> weights_;
     float noise_;
 };
 
@@ -154,17 +154,19 @@ void shift_piece(const Source& source, const RawLayout& layout, const PieceShift
     const auto unit = static_cast<float>(kSampleUnit << layout.shift);
     for (int y = 0; y < kSamples; ++y) {
         const int green = (y + layout.green) % 2; // the first one's column
-        Colour colours[2];                        // of even and odd columns
-        shift.green(source, green, y, colours[green]);
-        shift.red_or_blue(source, 1 - green, y, colours[1 - green]);
+        Lanes8 colours[2];                        // of even and odd columns
+        colours[green] = shift.green(source, green, y);
+        colours[1 - green] = shift.red_or_blue(source, 1 - green, y);
         const int* black = &layout.black[static_cast<std::size_t>(y % 2 * 2)];
-        const float lift[2] = {kLift - static_cast<float>(kSampleUnit * black[0]),
-                               kLift - static_cast<float>(kSampleUnit * black[1])};
-        std::int16_t* out = &tile.samples[top + y][left];
-        for (int x = 0; x < kSamples; ++x) {
-            const float lifted = std::min(std::max(colours[x % 2][x / 2] * unit + lift[x % 2], 0.0f), 65535.0f);
-            out[x] = static_cast<std::int16_t>(static_cast<int>(lifted) - 32768);
-        }
+        using Whole = std::int32_t __attribute__((vector_size(32)));
+        using Pairs = std::uint32_t __attribute__((vector_size(32))); // an even and an odd sample in each
+        const auto finish = [&](int column) {
+            const float lift = kLift - static_cast<float>(kSampleUnit * black[column]);
+            return reinterpret_cast<Pairs>(
+                __builtin_convertvector(limited(colours[column] * unit + lift, 0, 65535), Whole));
+        };
+        const Pairs pairs = (finish(0) | finish(1) << 16) ^ 0x80008000; // 32768 less
+        std::memcpy(&tile.samples[top + y][left], &pairs, sizeof pairs);
     }
 }
 

@@ -1,0 +1,23 @@
+// Eight floats side by side, with the usual operators. For short loops of a fixed length: compilers unroll those first
+// and then find nothing to make vectors of.
+#pragma once
+
+#include <cstring>
+
+namespace nyxe {
+
+using Lanes8 = float __attribute__((vector_size(32)));
+
+inline Lanes8 load_lanes(const float* from) {
+    Lanes8 lanes;
+    std::memcpy(&lanes, from, sizeof lanes);
+    return lanes;
+}
+
+// Each lane within these limits.
+inline Lanes8 limited(Lanes8 lanes, float least, float most) {
+    lanes = lanes > least ? lanes : Lanes8{} + least;
+    return lanes < most ? lanes : Lanes8{} + most;
+}
+
+} // namespace nyxe
