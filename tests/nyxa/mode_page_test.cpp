@@ -84,10 +84,9 @@ std::set<int> documented_modes() {
 } // namespace
 
 TEST(Tuning, ThePageOnCameraModesNamesThoseThatAreTuned) {
-    std::set<int> tuned;
-    for (int mode = 1; mode < 6000; ++mode)
-        if (is_tuned(mode)) tuned.insert(mode);
-    EXPECT_EQ(documented_modes(), tuned);
+    const std::set<int> documented = documented_modes();
+    for (int mode = 1; mode < 10000; ++mode)
+        EXPECT_EQ(documented.contains(mode), is_tuned(mode)) << "mode " << mode << " in docs/camera-modes.md";
 }
 
 } // namespace nyxe
