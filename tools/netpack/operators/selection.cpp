@@ -199,60 +199,77 @@ Value pad_picture(Node& node, Value value, Dims& dims, const Dims& front, const 
     return as_dims(node, convolve(node, picture, pixels), dims);
 }
 
+// How much each axis grows; less than nothing cuts.
+struct Pads {
+    Dims front, back;
+
+    Pads(Node& node, std::size_t rank) : front(rank, 0), back(rank, 0) {
+        const Dims given = list(node, 1, "pads"), axes = list(node, 3, "axes");
+        for (std::size_t i = 0; i < given.size() / 2; ++i) {
+            const std::size_t axis = axes.empty() ? i : axis_of(node, axes.at(i), rank);
+            front.at(axis) = given[i];
+            back.at(axis) = given[given.size() / 2 + i];
+        }
+    }
+    bool operator[](std::size_t axis) const { return front[axis] != 0 || back[axis] != 0; }
+};
+
+// Leaves only what grows.
+Value cut_by_pads(Node& node, Value value, Dims& dims, Pads& pads) {
+    for (std::size_t axis = 0; axis < dims.size(); ++axis) {
+        const std::int64_t first = std::max<std::int64_t>(0, -pads.front[axis]),
+                           last = dims[axis] - std::max<std::int64_t>(0, -pads.back[axis]);
+        if (first >= last) node.refuse("nothing is left");
+        value = cut(node, value, dims, axis, first, last);
+        pads.front[axis] = std::max<std::int64_t>(0, pads.front[axis]);
+        pads.back[axis] = std::max<std::int64_t>(0, pads.back[axis]);
+    }
+    return value;
+}
+
+Value pad_with(double filling, Node& node, Value value, Dims& dims, std::size_t axis, const Pads& pads) {
+    std::vector<Operand> pieces{{value, dims}};
+    const auto add = [&](std::int64_t size, bool in_front) {
+        if (size == 0) return;
+        Dims block = dims;
+        block[axis] = size;
+        const Operand piece{node.make({block, 1, std::vector<double>(count(block), filling)}), block};
+        pieces.insert(in_front ? pieces.begin() : pieces.end(), piece);
+    };
+    add(pads.front[axis], true);
+    add(pads.back[axis], false);
+    dims[axis] += pads.front[axis] + pads.back[axis];
+    return join(node, pieces, axis);
+}
+
+// Goes on with what is there: the outermost elements, or all of them mirrored.
+Value pad_by_repeating(Node& node, Value value, Dims& dims, std::size_t axis, const Pads& pads,
+                       const std::string& mode) {
+    if (mode != "edge" && mode != "reflect") node.refuse("it pads by " + mode);
+    const std::int64_t last = dims[axis] - 1;
+    Dims places;
+    for (std::int64_t i = -pads.front[axis]; i <= last + pads.back[axis]; ++i) {
+        const std::int64_t inside = std::clamp<std::int64_t>(i, 0, last);
+        places.push_back(mode == "reflect" ? 2 * inside - i : inside);
+    }
+    return take(node, value, dims, axis, places);
+}
+
 void pad(Node& node) {
     const std::string mode = node.text("mode", "constant");
     Dims dims = node.dims(0);
-    const std::size_t rank = dims.size();
-    const Dims given = list(node, 1, "pads"), axes = list(node, 3, "axes");
-    Dims front(rank, 0), back(rank, 0);
-    for (std::size_t i = 0; i < given.size() / 2; ++i) {
-        const std::size_t axis = axes.empty() ? i : axis_of(node, axes.at(i), rank);
-        front.at(axis) = given[i];
-        back.at(axis) = given[given.size() / 2 + i];
-    }
-    Value value = node.input(0);
-    for (std::size_t axis = 0; axis < rank; ++axis) { // less than nothing cuts
-        const std::int64_t first = std::max<std::int64_t>(0, -front[axis]),
-                           last = dims[axis] - std::max<std::int64_t>(0, -back[axis]);
-        if (first >= last) node.refuse("nothing is left");
-        value = cut(node, value, dims, axis, first, last);
-        front[axis] = std::max<std::int64_t>(0, front[axis]);
-        back[axis] = std::max<std::int64_t>(0, back[axis]);
-    }
+    const std::size_t rank = dims.size(), picture = std::max<std::size_t>(rank, 2) - 2;
+    Pads pads(node, rank);
+    Value value = cut_by_pads(node, node.input(0), dims, pads);
     const double filling = node.has(2) ? node.known(2, "value").values.at(0) : node.real("value", 0);
-    const auto is_padded = [&](std::size_t axis) { return front[axis] != 0 || back[axis] != 0; };
-    if (mode == "constant" && filling == 0 && rank < 5 && (is_padded(rank - 1) || (rank > 1 && is_padded(rank - 2)))) {
-        value = pad_picture(node, value, dims, front, back);
-        for (std::size_t axis = std::max<std::size_t>(rank, 2) - 2; axis < rank; ++axis) front[axis] = back[axis] = 0;
+    if (mode == "constant" && filling == 0 && rank > 0 && rank < 5 && (pads[rank - 1] || pads[picture])) {
+        value = pad_picture(node, value, dims, pads.front, pads.back);
+        for (std::size_t axis = picture; axis < rank; ++axis) pads.front[axis] = pads.back[axis] = 0;
     }
-    for (std::size_t axis = 0; axis < rank; ++axis) {
-        if (!is_padded(axis)) continue;
-        if (mode == "constant") {
-            std::vector<Operand> pieces{{value, dims}};
-            const auto add = [&](std::int64_t size, bool in_front) {
-                if (size == 0) return;
-                Dims block = dims;
-                block[axis] = size;
-                const Operand piece{node.make({block, 1, std::vector<double>(count(block), filling)}), block};
-                pieces.insert(in_front ? pieces.begin() : pieces.end(), piece);
-            };
-            add(front[axis], true);
-            add(back[axis], false);
-            value = join(node, pieces, axis);
-            dims[axis] += front[axis] + back[axis];
-            continue;
-        }
-        const std::int64_t last = dims[axis] - 1;
-        Dims places;
-        for (std::int64_t i = -front[axis]; i <= last + back[axis]; ++i)
-            places.push_back(mode == "edge"      ? std::clamp<std::int64_t>(i, 0, last)
-                             : mode == "reflect" ? (i < 0      ? -i
-                                                    : i > last ? 2 * last - i
-                                                               : i)
-                                                 : -1);
-        if (mode != "edge" && mode != "reflect") node.refuse("it pads by " + mode);
-        value = take(node, value, dims, axis, places);
-    }
+    for (std::size_t axis = 0; axis < rank; ++axis)
+        if (pads[axis])
+            value = mode == "constant" ? pad_with(filling, node, value, dims, axis, pads)
+                                       : pad_by_repeating(node, value, dims, axis, pads, mode);
     node.give(value);
 }
 

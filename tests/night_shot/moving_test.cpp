@@ -1,0 +1,88 @@
+// What moves shows once and in its own colours.
+#include <algorithm>
+#include <cmath>
+
+#include "quality.h"
+
+namespace nyxe::tools {
+namespace {
+
+// Wherever the hand and the lamp have gone between the frames: it shows once, whole and white.
+TEST_F(Quality, ShowsAMovingLampOnce) {
+    sim::Scene scene = sim::street_scene(768, 576);
+    sim::Mover lamp = sim::moving_lamp(scene);
+    lamp.draw = [draw = lamp.draw](float time) {
+        cv::Mat large;
+        cv::resize(draw(time), large, {}, 2, 2);
+        return large;
+    };
+    scene.movers = {sim::walking_figure(scene), lamp};
+    for (std::uint32_t seed = 1; seed <= 10; ++seed) {
+        sim::CaptureSettings settings;
+        settings.exposures = seed <= 6 ? kUsual : seed <= 8 ? kFar : kNear;
+        settings.shake = seed % 3 == 0 ? 25.0f : 6.0f;
+        settings.seed = seed;
+        shoot(scene, settings);
+        const sim::LightScore lights = score_lights(picture(), *capture_, shot_.record.reference, &shot_.rect);
+        EXPECT_GT(lights.darkest, 0.5) << "seed " << seed;
+        EXPECT_LT(lights.dull, 0.01) << "seed " << seed;
+        EXPECT_LT(lights.ghosts, 0.01) << "seed " << seed;
+        EXPECT_GT(lights.white, 0.98) << "seed " << seed;
+    }
+}
+
+// Green that clips in the longest exposure is no lamp, also where one passed.
+TEST_F(Quality, KeepsBrightColoursWhereThingsMove) {
+    sim::Scene scene = sim::street_scene(640, 528);
+    std::vector<cv::Rect> leaves;
+    for (int x = 230; x < 440; x += 30) leaves.emplace_back(x, 270, 20, 180);
+    for (const cv::Rect& leaf : leaves) paint(scene, leaf, {1.2f, 2.4f, 0.35f});
+    for (camera_state = 2; camera_state <= 3; ++camera_state) {
+        shoot(scene);
+        const cv::Mat truth = capture_->truth(shot_.record.reference);
+        int white = 0;
+        for (int y = 281; y < 440; y += 2)
+            for (int x = 221; x < 450; x += 2)
+                white += truth.at<float>(y, x) < 0.25f && picture().samples.at(x, y) > 500;
+        EXPECT_EQ(white, 0) << camera_state;
+    }
+}
+
+// Each exposure shows them elsewhere, and the longest, which has the say, knows nothing of the window behind them.
+TEST_F(Quality, ShowsPeopleBeforeAWindowOnce) {
+    sim::Scene room = sim::room_scene(768, 576);
+    room.movers = {sim::walking_figure(room)};
+    room.movers[0].position = {0.38f * 768, 0.12f * 576};
+    room.movers[0].speed *= 2;
+    for (const std::vector<sim::Exposure>& exposures : {kUsual, kFar})
+        for (camera_state = 2; camera_state <= 3; ++camera_state) {
+            sim::CaptureSettings settings;
+            settings.exposures = exposures;
+            settings.sensor_gain = 4;
+            shoot(room, settings);
+            const cv::Mat truth = capture_->truth(shot_.record.reference);
+            std::vector<float> sky; // greens, as shares of what they should be
+            for (int y = 70; y < 200; y += 2)
+                for (int x = 311; x < 510; x += 2)
+                    if (truth.at<float>(y, x) > 1.5f)
+                        sky.push_back(picture().samples.at(x, y) / std::pow(truth.at<float>(y, x), 0.25f));
+            ASSERT_GT(sky.size(), 2000U);
+            std::sort(sky.begin(), sky.end());
+            EXPECT_GT(sky[sky.size() * 3 / 100] / sky[sky.size() / 2], 0.8)
+                << exposures.size() << " frames, state " << camera_state;
+        }
+}
+
+// The merged burst alone is a picture, too, and has a valid part.
+TEST_F(Quality, DoesNotFuseWhatMostlyMoves) {
+    sim::Scene room = sim::room_scene(640, 528);
+    room.movers = sim::passers_by(room, 0.5f);
+    Capture capture = sim::simulate(room, {.exposures = kUsual});
+    const Shot shot = shoot_exported(capture);
+    EXPECT_EQ(shot.result, KEL_NYXE_MERGED_NOT_FUSED);
+    EXPECT_GT(shot.rect.right - shot.rect.left, 540);
+    EXPECT_GT(shot.rect.bottom - shot.rect.top, 428);
+}
+
+} // namespace
+} // namespace nyxe::tools
