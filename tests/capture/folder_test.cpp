@@ -116,5 +116,14 @@ TEST_F(Folder, NamesTheFileAndTheKeyThatAreWrong) {
     EXPECT_NE(error().find("capture.json: cannot be read"), std::string::npos) << error();
 }
 
+TEST(CapturePage, ShowsAFolderThatCanBeRead) {
+    std::ifstream file(NYXE_CAPTURE_PAGE);
+    const std::string page(std::istreambuf_iterator<char>(file), {});
+    const std::size_t start = page.find("```json\n") + 8;
+    const CaptureDescription shown = parse_capture(page.substr(start, page.find("```", start) - start), "the page");
+    EXPECT_EQ(shown.capture.frames.size(), 3u);
+    EXPECT_EQ(shown.files[0], "short.raw");
+}
+
 } // namespace
 } // namespace nyxe::tools
