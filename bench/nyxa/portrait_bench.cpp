@@ -14,7 +14,7 @@ int main() {
     faceInfo faces;
     faces.face_cnt = 1;
     cv::Mat mask;
-    report("portrait mask", thumb, copy, [&] { get_portrait_mask(thumb, faces, mask); });
+    report("portrait mask", thumb, copy, [&] { get_portrait_mask({thumb, thumb}, faces, mask); });
     report("start and stop alone", thumb, copy, [] {
         PARTIS_Engine* engine = nullptr;
         PARTIS_Init(nullptr, kPartisPortraitModel, &engine);

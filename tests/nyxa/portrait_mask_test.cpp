@@ -69,7 +69,7 @@ TEST(PortraitMask, LiesOnThePersonHoweverThePhoneIsHeld) {
         turned(portrait.picture, 360 - angle).convertTo(seen, CV_32F, 1 / 255.0);
         cv::pow(seen, darkness, seen);
         seen.convertTo(seen, CV_8U, 255);
-        ASSERT_EQ(get_portrait_mask(seen, faces, mask), 0);
+        ASSERT_EQ(get_portrait_mask({seen}, faces, mask), 0);
         mask = turned(mask, angle);
         SCOPED_TRACE(darkness);
         ASSERT_EQ(mask.size(), portrait.picture.size());
@@ -103,12 +103,24 @@ TEST(PortraitMask, PeopleAreFoundHoweverDarkItIsAndByEitherWordForTheRotation) {
     }
 }
 
+// The network misses people in some developments of a night.
+TEST(PortraitMask, ShowsWhoeverAnyOfThePicturesShows) {
+    const Portrait portrait;
+    faceInfo faces;
+    faces.face_cnt = 1;
+    const cv::Mat dark = cv::Mat::zeros(portrait.picture.size(), CV_8UC3);
+    cv::Mat mask;
+    ASSERT_EQ(get_portrait_mask({dark, portrait.picture, dark}, faces, mask), 0);
+    EXPECT_GT(share(mask(portrait.face)), 0.9);
+    EXPECT_LT(share(mask), 0.45);
+}
+
 TEST(PortraitMask, NobodyInAnEmptyRoom) {
     const cv::Mat wall(480, 640, CV_8UC3, cv::Scalar(60, 70, 80));
     faceInfo faces;
     faces.face_cnt = 1;
     cv::Mat mask;
-    ASSERT_EQ(get_portrait_mask(wall, faces, mask), 0);
+    ASSERT_EQ(get_portrait_mask({wall}, faces, mask), 0);
     EXPECT_LT(share(mask), 0.01);
 }
 
@@ -120,7 +132,7 @@ TEST(PortraitMask, AFailureLeavesTheMaskAndNoMemoryBehind) {
     int failures = 0;
     for (int call = 1; call < 100; ++call) {
         platform::memory_fault().arm(call);
-        const int result = get_portrait_mask(portrait.picture, faces, mask);
+        const int result = get_portrait_mask({portrait.picture}, faces, mask);
         if (platform::memory_fault().pending()) break;
         EXPECT_EQ(result, KEL_NYXE_ERR_NO_MEMORY) << call;
         EXPECT_EQ(mask.total(), 1u);

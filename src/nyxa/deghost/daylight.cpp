@@ -14,8 +14,6 @@ namespace nyxe {
 namespace {
 
 constexpr int kScale = 4;
-constexpr double kDaylight = 0.42; // mean of all samples as a display shows them, 1 = white
-
 // Linear and balanced, white at 1: CV_32FC3.
 cv::Mat shrink(const _tag_RAWImage& frame) {
     cv::Mat colours(frame.height / kScale, frame.width / kScale, CV_32FC3);
@@ -38,37 +36,46 @@ cv::Mat shrink(const _tag_RAWImage& frame) {
     return colours;
 }
 
-cv::Mat show(const cv::Mat& colours, double gain) {
-    constexpr double kDisplay = 1 / 2.2;
+constexpr double kDisplay = 1 / 2.2;
+
+cv::Mat show(const cv::Mat& colours, double gain, double power) {
     cv::Mat shown = cv::min(colours * gain, 1.0);
-    cv::pow(shown, kDisplay, shown);
+    cv::pow(shown, power, shown);
     shown.convertTo(shown, CV_8U, 255);
     return shown;
 }
 
+// The mean of all samples as a display shows them, 1 = white.
 double mean_of(const cv::Mat& picture) {
     const cv::Scalar means = cv::mean(picture);
     return (means[0] + means[1] + means[2]) / (3 * 255);
 }
 
-// Lamps stay white however much the rest is brightened, so the gain has to be searched for.
-double gain_to_daylight(const cv::Mat& colours) {
+// The value between two others from which on show_by(value) is as bright as `mean`. It has to be searched for, since
+// lamps stay white however much the rest is brightened.
+template <class Show> double find_brightness(double darker, double brighter, double mean, Show&& show_by) {
     constexpr int kSteps = 10;
-    cv::Mat few;
-    cv::resize(colours, few, {64, 48}, 0, 0, cv::INTER_AREA);
-    double low = 1, high = 256;
     for (int step = 0; step < kSteps; ++step) {
-        const double middle = std::sqrt(low * high);
-        (mean_of(show(few, middle)) < kDaylight ? low : high) = middle;
+        const double middle = std::sqrt(darker * brighter);
+        (mean_of(show_by(middle)) < mean ? darker : brighter) = middle;
     }
-    return low;
+    return darker;
 }
 
 } // namespace
 
-cv::Mat develop_by_day(const _tag_RAWImage& frame) {
+std::vector<cv::Mat> develop_by_day(const _tag_RAWImage& frame) {
+    constexpr double kMostGain = 256, kLeastPower = 0.05;
+    constexpr double kDaylight = 0.42, kFlat = 0.36; // means
     const cv::Mat colours = shrink(frame);
-    return show(colours, gain_to_daylight(colours));
+    cv::Mat few;
+    cv::resize(colours, few, {64, 48}, 0, 0, cv::INTER_AREA);
+    const double gain =
+        find_brightness(1, kMostGain, kDaylight, [&](double value) { return show(few, value, kDisplay); });
+    const double half = std::sqrt(gain);
+    const double power =
+        find_brightness(kDisplay, kLeastPower, kFlat, [&](double value) { return show(few, half, value); });
+    return {show(colours, gain, kDisplay), show(colours, half, power)};
 }
 
 } // namespace nyxe

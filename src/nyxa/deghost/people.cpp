@@ -19,8 +19,9 @@ People find_people(const std::vector<AlignedExposure>& exposures, const _tag_RAW
     faceInfo upright = faces;
     for (int i = 0; i < faces.face_cnt; ++i) upright.rotation[i] = in_degrees(faces.rotation[i]);
     const bool from_darker = tuning.portrait_mode != 0 && exposures.size() > 1;
-    get_portrait_mask(from_darker ? move_colours(exposures[exposures.size() - 2]) : develop_by_day(picture), upright,
-                      people.mask);
+    get_portrait_mask(from_darker ? std::vector{move_colours(exposures[exposures.size() - 2])}
+                                  : develop_by_day(picture),
+                      upright, people.mask);
     people.any = true;
     people.light = calc_face_adrcgain(exposures.back().matched, upright, people.mask);
     return people;

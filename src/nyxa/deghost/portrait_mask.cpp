@@ -31,13 +31,15 @@ public:
         if (manager_ != nullptr) OstMemMgrDestroy(manager_);
     }
 
+    int start() {
+        if (manager_ == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
+        return step("PARTIS_Init", [&] { return PARTIS_Init(manager_, kPartisPortraitModel, &engine_); });
+    }
+
     // The people in a picture that is turned upright by `angle` degrees clockwise. The mask stays turned.
     int find(const cv::Mat& picture, std::uint32_t angle, cv::Mat& mask) {
-        if (manager_ == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
-        int result = step("PARTIS_Init", [&] { return PARTIS_Init(manager_, kPartisPortraitModel, &engine_); });
-        if (result != 0) return result;
         std::uint32_t width = 0, height = 0, classes = 0;
-        result = step("PARTIS_GetSegWHC", [&] { return PARTIS_GetSegWHC(engine_, &width, &height, &classes); });
+        int result = step("PARTIS_GetSegWHC", [&] { return PARTIS_GetSegWHC(engine_, &width, &height, &classes); });
         if (result != 0) return result;
         cv::Mat input(static_cast<int>(height), static_cast<int>(width), CV_8UC3);
         mask.create(input.size(), CV_8UC1);
@@ -88,15 +90,22 @@ cv::Mat rotate_mask(const cv::Mat& mask, int angle) {
 
 } // namespace
 
-int get_portrait_mask(const cv::Mat& thumb, const faceInfo& faces, cv::Mat& mask) {
-    QV_ASSERT(thumb.type() == CV_8UC3);
+int get_portrait_mask(const std::vector<cv::Mat>& thumbs, const faceInfo& faces, cv::Mat& mask) {
     PARTIS_VersionInfo version;
     PARTIS_GetVersion(&version);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "PARTIS_Version:%s", version.version);
-    cv::Mat found;
-    const int result = Segmentation().find(brighten(thumb), static_cast<std::uint32_t>(faces.rotation[0]), found);
-    if (result != 0) return result;
-    cv::resize(rotate_mask(found, faces.rotation[0]), mask, thumb.size(), 0, 0, cv::INTER_LINEAR);
+    Segmentation segmentation;
+    int result = segmentation.start();
+    cv::Mat people;
+    for (const cv::Mat& thumb : thumbs) {
+        QV_ASSERT(thumb.type() == CV_8UC3);
+        cv::Mat found;
+        if (result == 0)
+            result = segmentation.find(brighten(thumb), static_cast<std::uint32_t>(faces.rotation[0]), found);
+        if (result != 0) return result;
+        people = people.empty() ? found : cv::Mat(cv::max(people, found));
+    }
+    cv::resize(rotate_mask(people, faces.rotation[0]), mask, thumbs[0].size(), 0, 0, cv::INTER_LINEAR);
     return KEL_NYXE_OK;
 }
 
