@@ -4,7 +4,6 @@
 #include <bit>
 #include <cmath>
 #include <cstdio>
-#include <string>
 
 #include "base/bayer.h"
 #include "base/log.h"
@@ -76,8 +75,8 @@ bool plexo_set_tuning(plexo_tuning& tuning, const plexo_param& param) {
     std::int32_t bayer = 0;
     parse_raw_format(frame.pixelFormat, depth, bayer);
     if (depth < 10 || depth > 14) {
-        QV_REPORT_ERROR("Unsupported format or combination of formats",
-                        ("unsupported RAW format type " + std::to_string(frame.pixelFormat) + "\n").c_str());
+        QV_REPORT_ERROR("Unsupported format or combination of formats", "unsupported RAW format type %u\n",
+                        frame.pixelFormat);
         return false;
     }
 

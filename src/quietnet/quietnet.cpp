@@ -39,8 +39,11 @@ void free_buffers(QuietnetContext& context) {
     context.prepared = false;
 }
 
-template <class... Arguments> void log(const char* format, Arguments... arguments) {
-    __android_log_print(kAndroidLogInfo, "Quietnet", format, arguments...);
+template <class... Values> void log(const char* format, Values... values) {
+    if constexpr (sizeof...(values) == 0)
+        __android_log_print(kAndroidLogInfo, "Quietnet", "%s", format);
+    else
+        __android_log_print(kAndroidLogInfo, "Quietnet", format, values...);
 }
 
 int use_tensor_processor(QuietnetContext& context) {

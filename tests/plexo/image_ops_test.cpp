@@ -91,7 +91,7 @@ TEST_F(ImageOps, AgreeOnVectorFields) {
     for (int y = 0; y < points.rows; ++y)
         for (int x = 0; x < points.cols; ++x) points.at<cv::Vec2f>(y, x) = large.at<cv::Vec2f>(4 * y + 3, 4 * x + 3);
     const OclMem found_points = like(points);
-    OclResizeRescale_32fc2(*env, source, found_points, {large.cols, large.rows, 3, 4}, 1);
+    OclResizeRescale_32fc2(*env, source, found_points, {large.cols, large.rows, {3, 4}}, 1);
     EXPECT_LT(difference(found_points, points), 1e-3);
 
     cv::Mat smooth;
