@@ -192,9 +192,9 @@ void CaptureRun::sharpen() {
 int CaptureRun::fuse() {
     if (set_.tuning.one_exposure == 0 && set_.frames[0].ev < kDarkestUsable)
         return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
-    const bool lost = nearly_all_moved(*bracket_);
+    const bool lost = merge_in_doubt(*bracket_, reference(), merged());
     if (lost) {
-        PRAX_qv::notice("nearly everything moved: the picture is a single frame");
+        PRAX_qv::notice("the merge went wrong: the picture is a single frame");
         end_with_single_frame(Ending::kFallback, KEL_NYXE_OK);
         fall_back(KEL_NYXE_OK);
         if (cancelled_) return KEL_NYXE_ERR_CANCELLED;

@@ -63,13 +63,15 @@ private:
     std::array<int, 4> places_;
 };
 
-// 1 where `light` would look like `seen`, were it clipped too, and 0 from a small difference of any colour on.
-float alike(const cv::Vec3f& light, const cv::Vec3f& seen) {
-    constexpr float kDifferent = 0.07f;
+constexpr float kClear = 0.07f; // differences that tell colours apart, as shares
+constexpr float kLarge = 0.3f;
+
+// 1 where `light` would look like `seen`, were it clipped too, and 0 from such a difference of any colour on.
+float alike(const cv::Vec3f& light, const cv::Vec3f& seen, float different = kClear) {
     float difference = 0;
     for (int i = 0; i < 3; ++i)
         difference = std::max(difference, std::abs(std::min(light[i], 1.0f) - seen[i]) / (seen[i] + 0.1f));
-    return std::max(1 - difference / kDifferent, 0.0f);
+    return std::max(1 - difference / different, 0.0f);
 }
 
 // The mean of what looks like `seen` around (x, y); nearer places count more. Black when there is nothing.
@@ -90,9 +92,27 @@ cv::Vec3f find_alike(const cv::Mat& darker, const cv::Vec3f& seen, int x, int y)
     return total > 0 ? sum / total : sum;
 }
 
-// What stood still is in its place in the darker exposure: the mean of the cells there that look like `seen`, or that
-// itself when none does. A few together have less noise.
-cv::Vec3f light_in_place(const ColourView& darker, const cv::Vec3f& seen, cv::Point cell, cv::Size size) {
+// Red or blue that clips alone, when nothing tells how much of it there is: lights and what they shine on mostly change
+// as much from green to red as from blue to green.
+cv::Vec3f likely_light(cv::Vec3f seen) {
+    constexpr float kMost = 1.6f;
+    const float green = seen[1];
+    if (green >= kClipped) return seen;
+    for (const int outer : {0, 2})
+        if (seen[outer] >= kClipped)
+            seen[outer] = std::clamp(green * green / std::max(seen[2 - outer], 0.1f), seen[outer], kMost);
+    return seen;
+}
+
+struct InPlace {
+    cv::Vec3f light;
+    float certainty; // 0 when the darker exposure shows something else there
+};
+
+// What stood still is in its place in the darker exposure: the mean of the cells there that look like `seen`. A few
+// together have less noise.
+InPlace light_in_place(const ColourView& darker, const cv::Vec3f& seen, cv::Point cell, cv::Size size) {
+    constexpr float kEnough = 3; // cells
     cv::Vec3f sum(0, 0, 0);
     float total = 0;
     for (int y = std::max(cell.y - 2, 0); y <= std::min(cell.y + 2, size.height - 2); y += 2)
@@ -102,7 +122,7 @@ cv::Vec3f light_in_place(const ColourView& darker, const cv::Vec3f& seen, cv::Po
             sum += weight * light;
             total += weight;
         }
-    return total > 0 ? sum / total : seen;
+    return {total > 0 ? sum / total : sum, std::min(total / kEnough, 1.0f)};
 }
 
 // What was found for a block and those around it.
@@ -115,9 +135,7 @@ public:
                     known_[static_cast<std::size_t>(count_++)] = {seen.at<cv::Vec3f>(j, i), light};
     }
 
-    bool empty() const { return count_ == 0; }
-
-    // Blocks can show a border: what looks most like the colour counts.
+    // Blocks can show a border: what looks most like the colour counts, and what is clearly something else does not.
     cv::Vec3f light_of(const cv::Vec3f& colour) const {
         cv::Vec3f sum(0, 0, 0);
         float total = 0;
@@ -125,11 +143,11 @@ public:
             const Known& known = known_[static_cast<std::size_t>(i)];
             const cv::Vec3f difference = known.seen - colour;
             const float distance = difference.dot(difference) + 1e-3f;
-            const float weight = 1 / (distance * distance);
+            const float weight = alike(known.light, colour, kLarge) / (distance * distance);
             sum += weight * known.light;
             total += weight;
         }
-        return sum / total;
+        return total > 0 ? sum / total : likely_light(colour);
     }
 
 private:
@@ -165,11 +183,14 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
     const Clipping clipping(brighter);
     constexpr int kRgb[3] = {0, 1, 2};
     const std::array<int, 4> colours = bayer_spread(kRgb, bayer);
+    const auto light_of = [&](const cv::Vec3f& own, cv::Point cell, const Surroundings& around) {
+        const InPlace still = light_in_place(dark, own, cell, mixed.size());
+        return still.certainty * still.light + (1 - still.certainty) * around.light_of(own);
+    };
     const auto restore_cell = [&](int x, int y, const Surroundings& around) {
         const cv::Vec3f own = bright.cell(x, y);
         if (brightest(own) < kClipped) return;
-        const cv::Vec3f wanted =
-            white * (around.empty() ? light_in_place(dark, own, {x, y}, mixed.size()) : around.light_of(own));
+        const cv::Vec3f wanted = white * light_of(own, {x, y}, around);
         for (int i = 0; i < 4; ++i) {
             auto& sample = mixed.at<std::int32_t>(y + i / 2, x + i % 2);
             const float unsure = clipping.unsure(brighter.samples.at<std::uint16_t>(y + i / 2, x + i % 2));

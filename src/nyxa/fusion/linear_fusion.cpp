@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include <opencv2/imgproc.hpp>
+
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -102,6 +104,23 @@ bool darker_in_place(const AlignedBracket& bracket) {
            misplaced_lights(bracket, darker) < kMostMisplaced;
 }
 
+// The share of the picture in which the merged frame shows something else than the frame that it stands on.
+float different_parts(const _tag_RAWImage& reference, const _tag_RAWImage& merged, cv::Size thumbnail) {
+    constexpr int kPart = 8;            // thumbnail pixels across, over which noise cancels out
+    constexpr float kDifferent = 0.25f; // of the brighter one's light
+    constexpr float kBlack = 64;        // of 4095: less light tells nothing
+    const auto light = [&](const _tag_RAWImage& frame) {
+        cv::Mat parts;
+        cv::resize(downsample4_G(as_mat(frame), thumbnail, frame.bayer, frame.depth), parts, thumbnail / kPart, 0, 0,
+                   cv::INTER_AREA);
+        parts.convertTo(parts, CV_32F);
+        return parts;
+    };
+    const cv::Mat single = cv::min(light(reference) * std::max(merged.adrc_gain, 1.0f), 4095), found = light(merged);
+    const cv::Mat difference = cv::abs(single - found) - kDifferent * cv::max(single, found);
+    return static_cast<float>(cv::countNonZero(difference > kBlack)) / static_cast<float>(difference.total());
+}
+
 // The merged frame alone, on the scale of the fused one.
 void scale_alone(const cv::Mat& samples, float gain, cv::Mat& fused) {
     parallel_rows(samples.rows, samples.cols, [&](int y) {
@@ -113,7 +132,15 @@ void scale_alone(const cv::Mat& samples, float gain, cv::Mat& fused) {
 
 } // namespace
 
-bool nearly_all_moved(const AlignedBracket& bracket) { return ghost_share(bracket) > 0.5f; }
+bool merge_in_doubt(const AlignedBracket& bracket, const _tag_RAWImage& reference, const _tag_RAWImage& merged) {
+    constexpr float kMostGhosts = 0.5f;
+    constexpr float kMostParts = 0.02f;
+    if (ghost_share(bracket) <= kMostGhosts) return false;
+    const float different = different_parts(reference, merged, bracket.reference().gray.size());
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "nearly everything moved: the merged frame differs from its reference in %.1f %%",
+                      100 * different);
+    return different > kMostParts;
+}
 
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning, bool noisy) {
@@ -162,8 +189,8 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     whiten_lamps(fused, merged.bayer, kFusedBits);
 
     const FaceLight& face = bracket.people.light;
-    const ToneChoice tone = choose_tone({reference.gray, merged.totalGain, merged.adrc_gain, merged.luxIndex,
-                                         bracket.people.any, face.luminance, face.gain},
+    const ToneChoice tone = choose_tone({reference.gray, bracket.masks.ghosts, merged.totalGain, merged.adrc_gain,
+                                         merged.luxIndex, bracket.people.any, face.luminance, face.gain},
                                         tuning);
     ToneMap map = Single_Raw_HDR(
         fused, merged.bayer, bracket.people.mask,

@@ -22,23 +22,35 @@ struct Brightness {
     int dark_range; // the level that 90 % of the pixels stay at or below
 };
 
-Brightness measure(const cv::Mat& thumbnail) {
-    std::array<int, 256> count{};
+// Who passes does not change the light: a street is as bright with people as without them. Only when hardly anything
+// else shows they are the scene themselves.
+float weight_of_moved(const cv::Mat& moved) {
+    if (moved.empty()) return 1;
+    const float share = static_cast<float>(cv::countNonZero(moved)) / static_cast<float>(moved.total());
+    return std::max(1 - 4 * (1 - share), 0.0f);
+}
+
+Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
+    std::array<float, 256> count{};
+    const float passing = weight_of_moved(moved);
+    float total = 0;
     for (int y = 0; y < thumbnail.rows; ++y) {
         const auto* row = thumbnail.ptr<std::uint8_t>(y);
-        for (int x = 0; x < thumbnail.cols; ++x) ++count[row[x]];
+        const auto* passed = moved.empty() ? nullptr : moved.ptr<std::uint8_t>(y);
+        for (int x = 0; x < thumbnail.cols; ++x) {
+            const float weight = passed == nullptr || passed[x] == 0 ? 1 : passing;
+            count[row[x]] += weight;
+            total += weight;
+        }
     }
-    const auto total = static_cast<float>(thumbnail.total());
     const auto share_below = [&](float border, float softness) {
         float sum = 0;
         for (std::size_t i = 0; i < 256; ++i)
-            sum += static_cast<float>(count[i]) *
-                   std::clamp((border - static_cast<float>(i)) / (2 * softness) + 0.5f, 0.0f, 1.0f);
+            sum += count[i] * std::clamp((border - static_cast<float>(i)) / (2 * softness) + 0.5f, 0.0f, 1.0f);
         return sum / total;
     };
     int dark_range = 0;
-    for (int sum = count[0]; static_cast<float>(sum) < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)])
-        ++dark_range;
+    for (float sum = count[0]; sum < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)]) ++dark_range;
     const float low = share_below(92.5f, 50);
     return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
 }
@@ -88,7 +100,7 @@ float lift_shaded_face(const SceneLight& light, const effect_param& tuning) {
 } // namespace
 
 ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
-    const Brightness scene = measure(light.thumbnail);
+    const Brightness scene = measure(light.thumbnail, light.moved);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr low=%f,mid=%f,over=%f", scene.low, scene.mid, scene.over);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "dark_range=%d", scene.dark_range);
 

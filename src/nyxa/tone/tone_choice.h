@@ -10,7 +10,8 @@
 namespace nyxe {
 
 struct SceneLight {
-    cv::Mat thumbnail; // of the reference exposure, gray, CV_8UC1
+    cv::Mat thumbnail;  // of the reference exposure, gray, CV_8UC1
+    cv::Mat moved = {}; // CV_8UC1 of its size, not 0 where something moved; or empty
     float total_gain = 1;
     float adrc_gain = 1;
     std::uint32_t lux_index = 0;

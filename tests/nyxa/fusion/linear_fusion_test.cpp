@@ -6,6 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "nyxa/fusion/bracket.h"
+#include "nyxa/fusion/clipped_colours.h"
 #include "nyxa/tone/single_raw_hdr.h"
 
 namespace nyxe {
@@ -177,6 +178,23 @@ TEST(LinearFusion, OverexposedPeopleWhoMoveKeepTheirColour) {
     EXPECT_NEAR(b / g, skin[2] / skin[1], 0.1);
 }
 
+// A wall that clips in red alone stands before the sky. Who has passed hides both in the darker exposure.
+TEST(LinearFusion, ClippedWallsKeepTheirColourBehindThoseWhoPass) {
+    const cv::Vec3f wall(1.3f, 0.93f, 0.7f);
+    cv::Mat bright(256, 256, CV_16UC1), dark(256, 256, CV_16UC1, cv::Scalar(100));
+    for (int y = 0; y < 256; ++y)
+        for (int x = 0; x < 256; ++x) {
+            const float light = y < 100 ? 4 : wall[y % 2 + x % 2];
+            bright.at<std::uint16_t>(y, x) = static_cast<std::uint16_t>(16383 * std::min(light, 1.0f));
+            if (x >= 128 && y < 100) dark.at<std::uint16_t>(y, x) = static_cast<std::uint16_t>(16383 / 4 * light);
+        }
+    cv::Mat mixed;
+    bright.convertTo(mixed, CV_32S);
+    restore_clipped_colours({dark, 4, 14}, {bright, 1, 14}, cv::Mat(64, 64, CV_8UC1, cv::Scalar(255)), ZBP_RGGB, mixed);
+    for (int y = 100; y < 256; y += 2)
+        for (int x = 0; x < 256; x += 2) ASSERT_NEAR(mixed.at<int>(y, x) / 16383.0, wall[0], 0.2) << x << ", " << y;
+}
+
 // Somebody passes a bright window. Every exposure shows him elsewhere, and the picture only where the reference does.
 TEST(LinearFusion, WindowsShowNobodyWhoHasPassed) {
     constexpr int kWidth = 60, kHeight = 200, kStep = 100;
@@ -220,31 +238,46 @@ TEST(LinearFusion, HowMuchMovesDoesNotChangeTheBrightness) {
         int brighter; // the reference, than it should be
         bool misplaced;
         FusionResult result;
-        bool nearly_all_moved;
     };
     cv::Mat still;
     for (const Case& expected :
-         {Case{0, 0, false, FusionResult::kFused, false}, Case{0.2, 15, false, FusionResult::kFused, false},
-          Case{0.21, 0, false, FusionResult::kNotFused, false}, Case{0.21, 0, true, FusionResult::kNotFused, false},
-          Case{0.5, 0, false, FusionResult::kNotFused, false}, Case{0.51, 0, false, FusionResult::kNotFused, true},
-          Case{0, 16, false, FusionResult::kNotFused, false}}) {
+         {Case{0, 0, false, FusionResult::kFused}, Case{0.2, 15, false, FusionResult::kFused},
+          Case{0.21, 0, false, FusionResult::kNotFused}, Case{0.21, 0, true, FusionResult::kNotFused},
+          Case{0.51, 0, false, FusionResult::kNotFused}, Case{0, 16, false, FusionResult::kNotFused}}) {
         sim::Scene scene = sim::street_scene(400, 400);
         scene.movers.clear();
         Bracket bracket(scene, steady_bracket({{-2}, {}}));
         test::Exposures aligned = bracket.align();
         cv::Mat& ghosts = aligned.bracket.masks.ghosts;
         ghosts.setTo(0);
-        ghosts.rowRange(0, static_cast<int>(std::lround(expected.ghosts * 100))).setTo(255);
+        for (int x = 0; x < 100; ++x) // evenly, so that the rest shows the same scene
+            if (x * 37 % 100 < std::lround(expected.ghosts * 100)) ghosts.col(x).setTo(255);
         AlignedExposure& darker = aligned.bracket.exposures[0];
         darker.avg_lum = aligned.bracket.exposures[1].avg_lum + expected.brighter;
         if (expected.misplaced) darker.homography.reset();
         const cv::Mat map = brightness_map(bracket.fuse(aligned, bracket.reference()));
         EXPECT_EQ(bracket.result, expected.result) << expected.ghosts;
-        EXPECT_EQ(nearly_all_moved(aligned.bracket), expected.nearly_all_moved) << expected.ghosts;
         if (still.empty()) still = map;
         const cv::Mat shadows = still < -2.5;
         ASSERT_GT(cv::countNonZero(shadows), 300);
         EXPECT_NEAR(cv::mean(map, shadows)[0], cv::mean(still, shadows)[0], 0.05) << expected.ghosts;
+    }
+}
+
+// However much moves, a merged frame that shows what its reference shows is better than that. One with somebody twice
+// in it is not.
+TEST(LinearFusion, DoubtsAMergeThatShowsSomethingElse) {
+    Bracket bracket(sim::street_scene(400, 400), steady_bracket({{-2}, {}}));
+    test::Exposures aligned = bracket.align();
+    cv::Mat wrong = as_mat(bracket.reference()).clone();
+    wrong(cv::Rect(120, 100, 80, 200)) += 3000;
+    _tag_RAWImage merged = bracket.reference();
+    merged.data = wrong.ptr<std::uint16_t>();
+    merged.step = static_cast<std::int32_t>(wrong.step);
+    for (const bool most_moved : {false, true}) {
+        aligned.bracket.masks.ghosts.setTo(most_moved ? 255 : 0);
+        EXPECT_FALSE(merge_in_doubt(aligned.bracket, bracket.reference(), bracket.reference()));
+        EXPECT_EQ(merge_in_doubt(aligned.bracket, bracket.reference(), merged), most_moved);
     }
 }
 

@@ -41,5 +41,18 @@ TEST(ToneChoice, ABlackSceneIsNotLifted) {
     EXPECT_NEAR(offset(400, 500), 0, 1e-6);
 }
 
+// People in bright clothes pass a dark street. When nothing else is left, they are the scene.
+TEST(ToneChoice, WhoPassesDoesNotChangeIt) {
+    const auto offset = [](int passing, bool known) {
+        SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(40))};
+        light.thumbnail.rowRange(0, passing).setTo(150);
+        if (known) light.moved = light.thumbnail == 150;
+        return choose_tone(light, {}).hdr_bit_offset;
+    };
+    EXPECT_LT(offset(4, false), offset(0, false) - 0.5f);
+    EXPECT_EQ(offset(4, true), offset(0, true));
+    EXPECT_EQ(offset(8, true), offset(8, false));
+}
+
 } // namespace
 } // namespace nyxe
