@@ -4,9 +4,8 @@
 #include <array>
 #include <cmath>
 
-#include "base/median.h"
 #include "burst/patch_sum.h"
-#include "raw/blurred_burst.h"
+#include "raw/patch_noise.h"
 
 namespace nyxe::burst {
 
@@ -21,58 +20,12 @@ constexpr float kSharp = 0.8f;
 
 constexpr double kCareful = 1; // how much worse lost detail is than noise, which nothing calms later
 
-// The noise of the normalised samples by colour, brightness and place: lens shading is made up for by gain.
-class SampleNoise {
-public:
-    SampleNoise(View<const std::int16_t> samples) : samples_(samples) {}
-
-    void learn(int x, int y, const PatchStack& patch) {
-        for (std::size_t colour = 0; colour < 4; ++colour)
-            found_[colour][stop_of(patch.mean(0, colour))].push_back(noise_in(patch.waves(0, colour)) / corner(x, y));
-    }
-
-    // Texture only adds to what patches show of it.
-    void settle() {
-        constexpr double kCalm = 0.25;
-        constexpr float kFromCalm = 1.1f;
-        for (std::size_t colour = 0; colour < 4; ++colour) {
-            float last = 1;
-            for (std::size_t stop = 0; stop < kStops; ++stop) {
-                if (found_[colour][stop].size() >= 20) last = kFromCalm * quantile(found_[colour][stop], kCalm);
-                variance_[colour][stop] = std::max(last, 1.0f);
-            }
-        }
-    }
-
-    ColourValues at(int x, int y, const PatchStack& patch) const {
-        ColourValues variances;
-        for (std::size_t colour = 0; colour < 4; ++colour)
-            variances[colour] = corner(x, y) * variance_[colour][stop_of(patch.mean(0, colour))];
-        return variances;
-    }
-
-private:
-    static constexpr std::size_t kStops = 15;
-
-    static std::size_t stop_of(float mean) { return std::min<std::size_t>(std::ilogb(std::max(mean, 1.0f)), 14); }
-
-    // From 1 in the centre to 2 in the corners.
-    float corner(int x, int y) const {
-        const float dx = 4.0f * static_cast<float>(x + kPatchStep) / static_cast<float>(samples_.width()) - 1;
-        const float dy = 4.0f * static_cast<float>(y + kPatchStep) / static_cast<float>(samples_.height()) - 1;
-        return 1 + (dx * dx + dy * dy) / 2;
-    }
-
-    View<const std::int16_t> samples_;
-    std::array<std::array<std::vector<float>, kStops>, 4> found_;
-    std::array<std::array<float, kStops>, 4> variance_{};
-};
-
 class BlurredBlender {
 public:
     BlurredBlender(View<const std::int16_t> reference, const std::vector<Candidate>& candidates)
         : reference_(reference), candidates_(candidates),
-          grid_(PatchGrid::over(reference.width() / 2, reference.height() / 2)), noise_(reference) {
+          grid_(PatchGrid::over(reference.width() / 2, reference.height() / 2)),
+          noise_(reference.width() / 2, reference.height() / 2) {
         constexpr double kEnough = 1024; // patches
         const int step = std::max(static_cast<int>(std::sqrt(grid_.count() / kEnough)), 1);
         PatchStack alone(1);
@@ -145,7 +98,7 @@ private:
     View<const std::int16_t> reference_;
     const std::vector<Candidate>& candidates_;
     PatchGrid grid_;
-    SampleNoise noise_;
+    PatchNoise noise_;
     BurstBlur blur_;
 };
 

@@ -95,7 +95,7 @@ void HandBlur::OclFindBlur(const OclMem& lum, const OclMem& reference, const Ocl
     way_ = way * std::sqrt(squares / way.dot(way));
     ensure_size(env_, lumBlurred_, reference.rows, reference.cols, Elem::kI16);
     env_.launch("Knl_blur", "OclFindBlur", {reference.cols, reference.rows}, {32, 16}, reference, lumBlurred_,
-                shape_of(reference), as_argument(steps()));
+                shape_of(reference), as_argument(HandSteps(way_)));
 }
 
 } // namespace nyxe::plexo

@@ -1,5 +1,5 @@
 // The hand moves while the shutter is open, so each frame is blurred in a way of its own. Beside a reference that is
-// blurred alike it still shows what else has moved, and what it holds of coarse structure.
+// blurred alike it still shows what else has moved.
 #pragma once
 
 #include <optional>
@@ -30,9 +30,6 @@ public:
 
     // Whether it did.
     bool blurred() const { return way_ != cv::Point2f(); }
-
-    // The way of the hand in pixels of the luminance, or of a picture that is so many times larger.
-    HandSteps steps(float size = 1) const { return HandSteps(size * way_); }
 
     // The reference's luminance as if the hand had moved alike.
     const OclMem& blurred_reference() const { return lumBlurred_; }

@@ -98,7 +98,7 @@ void OclMfState::merge_frame(const HostFrame* next) {
         env_.wait_for_other_queue();
         search_.OclSearchMotion();
     }
-    if (has_frame_) mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, blur_);
+    if (has_frame_) mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, blur_.blurred());
     if (next == nullptr) return;
 
     has_frame_ = true;
@@ -107,7 +107,7 @@ void OclMfState::merge_frame(const HostFrame* next) {
 }
 
 void OclMfState::finish() {
-    mean_.OclNormalize(reference_.yuv, output_);
+    mean_.OclNormalize(reference_.yuv, frame_.yuv, output_);
     env_.finish();
     if (output_.over_host_memory())
         output_.publish_to_host(env_);

@@ -1,8 +1,8 @@
 // The mean of the frames.
 #pragma once
 
-#include "plexo/blur.h"
 #include "plexo/frame.h"
+#include "plexo/lost_detail.h"
 #include "plexo/plexo_tuning.h"
 
 namespace nyxe::plexo {
@@ -12,17 +12,20 @@ public:
     FrameMean(OclEnv& env, const plexo_tuning& param);
 
     // Adds a frame where the flow leads to it, as much of it as the weight says; the first one to the reference.
+    // `blurred` says that the hand was seen to move in it.
     void Fusion_25_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow, const OclMem& weight,
-                              const HandBlur& blur);
+                              bool blurred);
 
     // Writes B, G and R, in the frames' own bit depth: of the reference when no frame was added to it.
-    void OclNormalize(const OclMem& reference, const OclMem& output) const;
+    // `spare` is as large as the reference, and free to use.
+    void OclNormalize(const OclMem& reference, const OclMem& spare, const OclMem& output) const;
 
 private:
     OclEnv& env_;
     const plexo_tuning& param_;
     int merged_ = 1; // frames, with the reference
-    OclMem accum_;   // H x 3W u16: Y, U and V
+    LostDetail lost_;
+    OclMem accum_; // H x 3W u16: Y, U and V
 };
 
 } // namespace nyxe::plexo

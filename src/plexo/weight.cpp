@@ -95,16 +95,6 @@ void FrameWeight::compare(const Frame& frame, const Frame& reference, const OclM
                 reference.yuv, flow, noiseRef_, diff_, shapes);
 }
 
-// Where the reference shows fine structure that the blurred frame lacks.
-void FrameWeight::weigh_structure(const OclMem& reference, const HandBlur& blur, const OclMem& weight) const {
-    constexpr const char* kName = "weigh_structure";
-    const gpu::Shape shape = shape_of(reference);
-    env_.launch("Knl_lost_7x7_step1", kName, {quarters(shape.cols), shape.rows}, {32, 1}, reference,
-                blur.blurred_reference(), boxSum_, shape);
-    env_.launch("Knl_lost_7x7_step2", kName, {eighths(shape.cols), shape.rows}, {128, 4}, boxSum_, noiseRef_, weight,
-                shape, blur.steps().noise_lost() / kNoiseOfTwo);
-}
-
 OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
                                          const MotionSearch& search, HandBlur& blur) {
     const bool first = noise_scale_ == 0;
@@ -127,7 +117,6 @@ OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& refere
     const gpu::Grid patches = search.trust_points();
     env_.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", {eighths(shape.cols), shape.rows}, {128, 4}, boxSum_,
                 noiseRef_, reference.lum, weight, shape, patches.cols > 0 ? search.trust() : noiseRef_, patches);
-    if (blur.blurred()) weigh_structure(reference.lum, blur, weight);
     return weight;
 }
 

@@ -14,8 +14,7 @@ public:
     // Expects of the reference what the sensor's noise model says.
     void take_reference(const OclMem& lum);
 
-    // From 0 to 1024, and 5 bits above for the fine structure of blurred frames. It takes the place of the frame's
-    // luminance. The frame's blur is found meanwhile.
+    // From 0 to 1024. It takes the place of the frame's luminance. The frame's blur is found meanwhile.
     OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
                                 const MotionSearch& search, HandBlur& blur);
 
@@ -23,7 +22,6 @@ private:
     void expect_noise(const OclMem& lum, float scale) const;
     void compare(const Frame& frame, const Frame& reference, const OclMem& flow) const;
     float measured_noise(const OclMem& reference) const;
-    void weigh_structure(const OclMem& reference, const HandBlur& blur, const OclMem& weight) const;
 
     OclEnv& env_;
     const plexo_tuning& param_;

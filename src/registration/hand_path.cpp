@@ -78,12 +78,6 @@ HandSteps::HandSteps(cv::Point2f way) {
     whole = 1 / sum;
 }
 
-float HandSteps::noise_lost() const {
-    float sum = 1 - 2 * share(0);
-    for (int i = -reach(); i <= reach(); ++i) sum += share(i) * share(i);
-    return sum;
-}
-
 HandPath::HandPath(std::vector<cv::Mat> sharp, std::vector<float> noise)
     : sharp_(std::move(sharp)), noise_(std::move(noise)) {
     for (cv::Mat& piece : sharp_) piece = smoothed(piece);

@@ -20,9 +20,6 @@ struct HandSteps {
 
     int reach() const { return static_cast<int>(std::ceil(half - 0.5f)); }
     float share(int i) const { return whole * std::clamp(half + 0.5f - static_cast<float>(std::abs(i)), 0.0f, 1.0f); }
-
-    // The part of white noise's variance that is in what such a blur takes away.
-    float noise_lost() const;
 };
 
 class HandPath {

@@ -67,7 +67,7 @@ TEST(BlurredBurst, MergesKeepTheSharpFramesDetail) {
     const sim::SimulatedCapture steady = blurred(scene, 8, 0, 2);
     for (const float blur : {10.0f, 16.0f}) {
         const sim::SimulatedCapture capture = blurred(scene, 8, blur, 2);
-        for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kMf, MergeMode::kLumfa}) {
+        for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMf, MergeMode::kLumfa}) {
             SCOPED_TRACE(testing::Message() << name_of(mode) << ", blur " << blur);
             const EveryMerge::Merged best = merge(mode, steady, sharpest(capture));
             const EveryMerge::Merged merged = merge(mode, capture, sharpest(capture));

@@ -77,13 +77,15 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_warp_diff_colour", "short* 2 float* 2 int* MergeShapes"},
     {"Knl_cut_pieces", "short* Shape float* Shape int* Pieces float* Shape"},
     {"Knl_blur", "short* 2 Shape HandWay"},
-    {"Knl_lost_7x7_step1", "short* 2 int* Shape"},
-    {"Knl_lost_7x7_step2", "int* float* ushort* Shape float"},
     {"Knl_Box_7x7_step1", "int* 2 Shape"},
     {"Knl_Box_7x7_step2", "int* float* short* 2 Shape float* Grid"},
     {"Knl_Fusion_1", "short* ushort* Shape"},
     {"Knl_Fusion_25", "short* 2 float* ushort* 2 MergeShapes int"},
-    {"Knl_Fusion_blurred", "short* 2 float* ushort* 2 MergeShapes int HandWay"},
+    {"Knl_count", "ushort* 2 Shape int"},
+    {"Knl_cut_cells", "short* ushort* Shape ushort* Shape int CellColours int* short*"},
+    {"Knl_find_lost", "short* Shape ushort* Shape int CellColours WavePatches float* float4* short*"},
+    {"Knl_compare_lost", "short* ushort* Shape short* Shape CellColours float*"},
+    {"Knl_add_lost", "short* float* Shape ushort* Shape"},
     {"Knl_Normalize", "ushort* Shape ushort* Shape int"},
 };
 

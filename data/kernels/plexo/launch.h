@@ -82,4 +82,21 @@ typedef struct {
     int moved; // cut out where the flow found them
 } Pieces;
 
+// What the four places of a Bayer cell see of U and V.
+typedef struct {
+    float of_u[4], of_v[4];
+} CellColours;
+
+#define WAVE_PATCH 16      // cells across
+#define PATCHES_IN_GROUP 4 // of work items
+#define NOT_SHOWN -32768
+#define NOISE_STOPS 15
+
+// Patches that lie side by side, so many in a row, from this cell on.
+typedef struct {
+    int cols;
+    int left, top;
+    int first; // no launch has written before
+} WavePatches;
+
 #endif

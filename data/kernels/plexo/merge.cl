@@ -1,8 +1,8 @@
 // The mean of the frames: each one is moved onto the reference and added where both show the same thing.
 
 #include "accumulator.clh"
+#include "launch.h"
 #include "vectors.clh"
-#include "way.clh"
 
 // Starts the mean with the reference.
 kernel void Knl_Fusion_1(global const short* reference, global ushort* mean, Shape shape) {
@@ -32,8 +32,7 @@ void add_row(global ushort* mean, float16 own, float16 change, int count) {
     float16 before = own * STEPS + ZERO;
     if (count > 2) before = convert_float16((ushort16)(vload8(0, mean), vload4(2, mean), vload4(2, mean)));
     const float16 level = before * (1.0f - part) + own * (STEPS * part) + change * (STEPS * part);
-    // Beside lamps that clip, a blurred frame may ask for more than white.
-    const ushort16 after = convert_ushort16(clamp(level + (ZERO * part + 0.5f), 0.0f, 65535.0f));
+    const ushort16 after = convert_ushort16(level + (ZERO * part + 0.5f));
     vstore8(after.lo, 0, mean);
     vstore4(after.s89ab, 2, mean);
 }
@@ -42,36 +41,11 @@ float16 four_pixels(global const short* yuv) {
     return convert_float16((short16)(vload8(0, yuv), vload4(2, yuv), vload4(2, yuv)));
 }
 
-// Two rows of the reference as the hand would have blurred them.
-void blur_rows(global const short* reference, Shape shape, int x, int y, HandWay way, float16* upper, float16* lower) {
-    const int reach = way_reach(way);
-    *upper = *lower = 0.0f;
-    for (int i = -reach; i <= reach; ++i) {
-        const int2 at = convert_int2(floor(way_at(way, i) + 0.5f));
-        const int top = clamp(y + at.y, 0, shape.rows - 2), left = clamp(x + at.x, 0, max(shape.cols - 4, x));
-        global const short* from = reference + top * shape.pitch + 3 * left;
-        const float share = way_share(way, i);
-        *upper += share * four_pixels(from);
-        *lower += share * four_pixels(from + shape.pitch);
-    }
-}
-
-// The mean of each of two cells, at all its pixels.
-float16 cell_means(float16 upper, float16 lower) {
-    const float16 sum = (upper + lower) * 0.25f;
-    const float16 beside = {sum.s345, sum.s012, sum.s9ab, sum.s678, sum.s9abc};
-    return sum + beside;
-}
-
 // Brings one frame into the mean, which is one of `count` frames then: `weight` / 1024 of the frame where the flow
 // found the pixel, the rest of the reference. The mean begins with the second frame. Flow and weight hold for a whole 2
 // x 2 cell. A work item takes two cells of a row, whose end has room for both.
-//
-// A blurred frame is compared with a reference that is blurred alike, and so takes nothing from its fine structure; but
-// where there is none, with the reference itself, whose noise it then takes away.
-void merge_cells(global const short* frame, global const short* reference, global const float* flow,
-                 global const ushort* weight, global ushort* mean, MergeShapes shapes, int count, bool blurred,
-                 HandWay way) {
+kernel void Knl_Fusion_25(global const short* frame, global const short* reference, global const float* flow,
+                          global const ushort* weight, global ushort* mean, MergeShapes shapes, int count) {
     const int cols = shapes.yuv.cols, rows = shapes.yuv.rows, pitch = shapes.yuv.pitch;
     const int x = get_global_id(0);
     const int y = get_global_id(1);
@@ -80,8 +54,7 @@ void merge_cells(global const short* frame, global const short* reference, globa
     const int4 corner = clamp(convert_int4(from), 0, (int4)(cols - 4, rows - 3, cols - 4, rows - 3));
     const float4 between = from - convert_float4(corner);
     const float4 outside = fabs(between - 0.5f);
-    const ushort2 packed = vload2(x, weight + y * shapes.lum.pitch);
-    const float2 found = convert_float2(packed & (ushort2)(2047)) * (1.0f / 1024.0f);
+    const float2 found = convert_float2(vload2(x, weight + y * shapes.lum.pitch)) * (1.0f / 1024.0f);
     const float share0 = max(outside.s0, outside.s1) <= 0.5f ? found.s0 : 0.0f;
     const float share1 = max(outside.s2, outside.s3) <= 0.5f ? found.s1 : 0.0f;
     const float16 share = both(share0, share1);
@@ -95,28 +68,7 @@ void merge_cells(global const short* frame, global const short* reference, globa
 
     const int to = 2 * y * pitch + 12 * x;
     const float16 own0 = four_pixels(reference + to), own1 = four_pixels(reference + to + pitch);
-    float16 change0 = row0 + (row1 - row0) * part_y - own0, change1 = row1 + (row2 - row1) * part_y - own1;
-    if (blurred) {
-        float16 blurred0, blurred1;
-        blur_rows(reference, shapes.yuv, 4 * x, 2 * y, way, &blurred0, &blurred1);
-        const float16 coarse = cell_means(change0 + own0 - blurred0, change1 + own1 - blurred1);
-        const float2 smooth = convert_float2(packed >> (ushort2)(11)) * (1.0f / 31.0f);
-        const float16 fine = both(smooth.s0, smooth.s1);
-        change0 = mix(coarse, change0, fine);
-        change1 = mix(coarse, change1, fine);
-    }
+    const float16 change0 = row0 + (row1 - row0) * part_y - own0, change1 = row1 + (row2 - row1) * part_y - own1;
     add_row(mean + to, own0, change0 * share, count);
     add_row(mean + to + pitch, own1, change1 * share, count);
-}
-
-kernel void Knl_Fusion_25(global const short* frame, global const short* reference, global const float* flow,
-                          global const ushort* weight, global ushort* mean, MergeShapes shapes, int count) {
-    const HandWay none = {0.0f, 0.0f, 0.0f, 0.0f};
-    merge_cells(frame, reference, flow, weight, mean, shapes, count, false, none);
-}
-
-kernel void Knl_Fusion_blurred(global const short* frame, global const short* reference, global const float* flow,
-                               global const ushort* weight, global ushort* mean, MergeShapes shapes, int count,
-                               HandWay way) {
-    merge_cells(frame, reference, flow, weight, mean, shapes, count, true, way);
 }

@@ -1,0 +1,153 @@
+#include "plexo/lost_detail.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "base/parallel.h"
+
+namespace nyxe::plexo {
+
+using namespace raw;
+
+namespace {
+
+static_assert(kWaves == WAVE_PATCH && PatchNoise::kStops == NOISE_STOPS);
+
+constexpr std::size_t kCells = kWaves * kWaves;
+constexpr std::size_t kValues = 8; // of a cell: four colours of the reference, then of the mean of the others
+
+gpu::CellColours colours_of(std::uint32_t pattern) {
+    constexpr std::array<float, 3> kU = {1.772f, -0.344f, 0}, kV = {0, -0.714f, 1.402f}; // in blue, green and red
+    gpu::CellColours colours;
+    for (int place = 0; place < 4; ++place) {
+        colours.of_u[place] = kU[static_cast<std::size_t>(colour_at(pattern, place))];
+        colours.of_v[place] = kV[static_cast<std::size_t>(colour_at(pattern, place))];
+    }
+    return colours;
+}
+
+// The first cells of about so many patches all over the picture.
+std::vector<cv::Point> choose_patches(int width, int height, int count) {
+    const int step = std::max(static_cast<int>(std::sqrt(width * height / count)), kWaves / 2);
+    std::vector<cv::Point> corners;
+    for (int y = 0; y + kWaves <= height; y += step)
+        for (int x = 0; x + kWaves <= width; x += step) corners.emplace_back(x, y);
+    return corners;
+}
+
+// The patches in which the other frames are merged.
+struct Patches {
+    std::vector<cv::Point> corners;
+    std::vector<PatchStack> stacks;
+
+    Patches(const std::vector<std::int16_t>& cells, const std::vector<cv::Point>& all) {
+        std::vector<const std::int16_t*> shown;
+        for (std::size_t i = 0; i < all.size(); ++i) {
+            const std::int16_t* patch = &cells[i * kCells * kValues];
+            bool complete = true;
+            for (std::size_t cell = 0; cell < kCells; ++cell) complete &= patch[cell * kValues + 4] != NOT_SHOWN;
+            if (!complete) continue;
+            corners.push_back(all[i]);
+            shown.push_back(patch);
+        }
+        stacks.resize(shown.size(), PatchStack(2));
+        parallel_ranges(static_cast<int>(shown.size()), 32, [&](int begin, int end) {
+            for (auto i = static_cast<std::size_t>(begin); i < static_cast<std::size_t>(end); ++i)
+                for (std::size_t value = 0; value < kValues; ++value)
+                    stacks[i].load(value / 4, value % 4, [&](int x, int y) {
+                        return shown[i][static_cast<std::size_t>(y * kWaves + x) * kValues + value];
+                    });
+        });
+    }
+};
+
+// Where any device lets a part of a buffer begin.
+constexpr std::size_t aligned(std::size_t bytes) { return (bytes + 4095) / 4096 * 4096; }
+
+template <class Table> OclMem upload(OclEnv& env, const Table& table) {
+    const OclMem memory = OclMem::OclMemCreate(env, 1, sizeof(table) / sizeof(float), Elem::kF32);
+    memory.OclMemWrite(env, &table, sizeof(table));
+    return memory;
+}
+
+} // namespace
+
+LostDetail::LostDetail(OclEnv& env, const plexo_tuning& param)
+    : env_(env), param_(param), colours_(colours_of(param.pattern)),
+      counted_(OclMem::OclMemCreate(env, param.halfRows, param.halfCols, Elem::kU16)) {}
+
+void LostDetail::count(const OclMem& weight, bool blurred) {
+    env_.launch("Knl_count", "count", {(weight.cols + 7) / 8, weight.rows}, {64, 4}, weight, counted_,
+                shape_of(counted_), frames_ == 0 ? 1 : 0);
+    ++frames_;
+    blurred_ |= blurred;
+}
+
+std::vector<std::int16_t> LostDetail::cut_patches(const OclMem& reference, const OclMem& mean,
+                                                  const std::vector<cv::Point>& corners) const {
+    const auto count = static_cast<int>(corners.size());
+    const OclMem places = OclMem::OclMemCreate(env_, 1, 2 * count, Elem::kI32);
+    places.OclMemWrite(env_, corners.data(), sizeof(cv::Point) * corners.size());
+    std::vector<std::int16_t> cells(kValues * kCells * corners.size());
+    const OclMem cut = OclMem::OclMemCreate(env_, 1, static_cast<int>(cells.size()), Elem::kI16);
+    env_.launch("Knl_cut_cells", "cut_patches", {static_cast<int>(kCells), count}, {static_cast<int>(kCells), 1},
+                reference, mean, shape_of(mean, 3), counted_, shape_of(counted_), frames_, colours_, places, cut);
+    cut.OclMemRead(env_, cells.data(), sizeof(std::int16_t) * cells.size());
+    return cells;
+}
+
+LostDetail::Findings LostDetail::look(const OclMem& reference, const OclMem& mean, int count) const {
+    const int cols = param_.halfCols, rows = param_.halfRows;
+    Findings found = {{}, {cols, rows}};
+    const std::vector<cv::Point> corners = choose_patches(cols, rows, count);
+    if (corners.empty()) return found;
+    const std::vector<std::int16_t> cells = cut_patches(reference, mean, corners);
+    if (env_.failed()) return found;
+    const Patches patches(cells, corners);
+    for (std::size_t i = 0; i < patches.stacks.size(); ++i)
+        found.noise.learn(patches.corners[i].x, patches.corners[i].y, patches.stacks[i]);
+    found.noise.settle();
+    std::vector<ColourValues> variances;
+    for (std::size_t i = 0; i < patches.stacks.size(); ++i)
+        variances.push_back(found.noise.at(patches.corners[i].x, patches.corners[i].y, patches.stacks[i]));
+    const std::size_t upper_green = colour_at(param_.pattern, 0) == 1 ? 0 : 1;
+    found.waves = find_lost_waves(patches.stacks, variances, {upper_green, 3 - upper_green});
+    return found;
+}
+
+void LostDetail::restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const {
+    constexpr int kFew = 1000, kMany = 3000; // patches: to see blur, and to measure it
+    constexpr int kSmall = 128;              // cells across: such pictures have too few
+    // Sharp frames that lie a little apart lose fine structure too.
+    const float sharp = blurred_ ? 0.95f : 0.8f;
+    if (frames_ == 0 || param_.halfCols < kSmall || look(reference, mean, kFew).waves.kept >= sharp) return;
+    const Findings found = look(reference, mean, kMany);
+    if (found.waves.kept < sharp) give_back(found, reference, mean, spare);
+}
+
+void LostDetail::give_back(const Findings& found, const OclMem& reference, const OclMem& mean,
+                           const OclMem& spare) const {
+    constexpr const char* kName = "give_back";
+    constexpr WorkSize kLocal = {64, 4};
+    const gpu::Shape yuv = shape_of(mean, 3), cells = shape_of(counted_);
+    const OclMem back = spare.viewed_as(env_, cells.rows, 4 * cells.pitch, Elem::kI16);
+    const OclMem products = spare.viewed_as(env_, cells.rows, 2 * cells.pitch, Elem::kF32, aligned(back.byte_size()));
+    const OclMem lost = upload(env_, found.waves.lost), variance = upload(env_, found.noise.in_the_middle());
+    bool first = true;
+    for (const int top : {-kWaves / 2, 0})
+        for (const int left : {-kWaves / 2, 0}) {
+            const int across = (cells.cols - left + kWaves - 1) / kWaves;
+            const int down = (cells.rows - top + kWaves - 1) / kWaves;
+            const int groups = (across * down + PATCHES_IN_GROUP - 1) / PATCHES_IN_GROUP;
+            constexpr int kGroup = PATCHES_IN_GROUP * kWaves;
+            env_.launch("Knl_find_lost", kName, {groups * kGroup, 1}, {kGroup, 1}, reference, yuv, counted_, cells,
+                        frames_, colours_, gpu::WavePatches{across, left, top, first ? 1 : 0}, lost, variance, back);
+            first = false;
+        }
+    env_.launch("Knl_compare_lost", kName, {cells.cols, cells.rows}, kLocal, reference, mean, yuv, back, cells,
+                colours_, products);
+    env_.launch("Knl_add_lost", kName, {cells.cols, cells.rows}, kLocal, back, products, cells, mean, yuv);
+}
+
+} // namespace nyxe::plexo

@@ -1,0 +1,46 @@
+// Frames in which the hand moved take away noise in full, but the mean of them has lost what blur takes away. That is
+// given back from the reference, where it stands out from the noise.
+#pragma once
+
+#include <vector>
+
+#include <opencv2/core.hpp>
+
+#include "plexo/frame.h"
+#include "plexo/plexo_tuning.h"
+#include "raw/lost_waves.h"
+#include "raw/patch_noise.h"
+
+namespace nyxe::plexo {
+
+class LostDetail {
+public:
+    LostDetail(OclEnv& env, const plexo_tuning& param);
+
+    // Notes how much of a frame is in the mean, and whether the hand was seen to move in it.
+    void count(const OclMem& weight, bool blurred);
+
+    // Does nothing to a mean that is as sharp as frames in a steady hand make it. `spare` is as large, and free to use.
+    void restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const;
+
+private:
+    // What patches from all over the picture tell.
+    struct Findings {
+        raw::LostWaves waves;
+        raw::PatchNoise noise;
+    };
+    Findings look(const OclMem& reference, const OclMem& mean, int patches) const;
+
+    std::vector<std::int16_t> cut_patches(const OclMem& reference, const OclMem& mean,
+                                          const std::vector<cv::Point>& corners) const;
+    void give_back(const Findings& found, const OclMem& reference, const OclMem& mean, const OclMem& spare) const;
+
+    OclEnv& env_;
+    const plexo_tuning& param_;
+    const gpu::CellColours colours_;
+    int frames_ = 0; // without the reference
+    bool blurred_ = false;
+    OclMem counted_; // H/2 x W/2 u16: how much of them is in the mean, 1024 for each
+};
+
+} // namespace nyxe::plexo

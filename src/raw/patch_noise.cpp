@@ -1,0 +1,46 @@
+#include "raw/patch_noise.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/median.h"
+
+namespace nyxe::raw {
+
+void PatchNoise::learn(int x, int y, const PatchStack& patch) {
+    for (std::size_t colour = 0; colour < 4; ++colour)
+        found_[colour][stop_of(patch.mean(0, colour))].push_back(noise_in(patch.waves(0, colour)) / corner(x, y));
+}
+
+// Texture only adds to what patches show of it.
+void PatchNoise::settle() {
+    constexpr double kCalm = 0.25;
+    constexpr float kFromCalm = 1.1f;
+    for (std::size_t colour = 0; colour < 4; ++colour) {
+        float last = 1;
+        for (std::size_t stop = 0; stop < kStops; ++stop) {
+            if (found_[colour][stop].size() >= 20) last = kFromCalm * quantile(found_[colour][stop], kCalm);
+            variance_[stop][colour] = std::max(last, 1.0f);
+        }
+    }
+}
+
+ColourValues PatchNoise::at(int x, int y, const PatchStack& patch) const {
+    ColourValues variances;
+    for (std::size_t colour = 0; colour < 4; ++colour)
+        variances[colour] = corner(x, y) * variance_[stop_of(patch.mean(0, colour))][colour];
+    return variances;
+}
+
+std::size_t PatchNoise::stop_of(float mean) {
+    return std::min<std::size_t>(static_cast<std::size_t>(std::ilogb(std::max(mean, 1.0f))), kStops - 1);
+}
+
+// From 1 in the centre to 2 in the corners.
+float PatchNoise::corner(int x, int y) const {
+    const float dx = 2.0f * static_cast<float>(x + kWaves / 2) / static_cast<float>(width_) - 1;
+    const float dy = 2.0f * static_cast<float>(y + kWaves / 2) / static_cast<float>(height_) - 1;
+    return 1 + (dx * dx + dy * dy) / 2;
+}
+
+} // namespace nyxe::raw

@@ -1,0 +1,65 @@
+#include "raw/lost_waves.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace nyxe::raw {
+
+namespace {
+
+constexpr int kReach = 4; // cells to each side that the hand blurs across
+constexpr float kNoise = 4;
+
+// Patches of a random texture with noise, sharp and as a mean that was blurred across.
+std::vector<PatchStack> patches_of(float texture, bool blurred) {
+    std::mt19937 random(1);
+    std::normal_distribution<float> normal;
+    constexpr int kSide = 2 * kWaves, kRoom = 2 * kReach;
+    std::vector<PatchStack> patches(400, PatchStack(2));
+    for (PatchStack& patch : patches) {
+        std::vector<float> scene((kSide + 1) * (kSide + 2 * kRoom + 1));
+        const auto at = [&](int x, int y) -> float& {
+            return scene[static_cast<std::size_t>(y * (kSide + 2 * kRoom + 1) + x + kRoom)];
+        };
+        for (float& sample : scene) sample = texture * normal(random);
+        // Cells see no finer structure than they are large.
+        const auto light = [&](int x, int y) {
+            return (at(x, y) + at(x + 1, y) + at(x, y + 1) + at(x + 1, y + 1)) / 2;
+        };
+        for (std::size_t colour = 0; colour < 4; ++colour)
+            for (std::size_t frame = 0; frame < 2; ++frame)
+                patch.load(frame, colour, [&](int column, int row) {
+                    const int x = 2 * column + static_cast<int>(colour % 2), y = 2 * row + static_cast<int>(colour / 2);
+                    const int reach = blurred && frame == 1 ? kReach : 0;
+                    float sum = 0;
+                    for (int i = -reach; i <= reach; ++i) sum += light(std::min(x + i, kSide + kRoom - 1), y);
+                    return 500 + sum / static_cast<float>(2 * reach + 1) + kNoise * normal(random);
+                });
+    }
+    return patches;
+}
+
+LostWaves find(const std::vector<PatchStack>& patches) {
+    constexpr float kVariance = kNoise * kNoise;
+    return find_lost_waves(
+        patches, std::vector<ColourValues>(patches.size(), {kVariance, kVariance, kVariance, kVariance}), {1, 2});
+}
+
+} // namespace
+
+TEST(LostWaves, AreThoseAlongTheWayOfTheHand) {
+    constexpr std::size_t kMiddle = kWaves / 2; // the column of waves that run straight down
+    const LostWaves found = find(patches_of(8, true));
+    EXPECT_LT(found.kept, 0.7);
+    EXPECT_GT(found.lost[0][kMiddle + 4], 0.7);
+    EXPECT_GT(found.lost[0][kMiddle - 4], 0.7);
+    EXPECT_LT(found.lost[5][kMiddle], 0.2);
+}
+
+TEST(LostWaves, AreNoneInSharpFramesNorInNothing) {
+    EXPECT_GT(find(patches_of(8, false)).kept, 0.95);
+    EXPECT_EQ(find({}).kept, 1);
+}
+
+} // namespace nyxe::raw
