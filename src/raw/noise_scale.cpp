@@ -27,7 +27,7 @@ public:
 
     // The straight line through the variances of all bins with enough samples, by least squares of relative errors.
     SampleNoise fit() const {
-        constexpr int kEnough = 400;
+        constexpr int kEnough = 100;
         constexpr double kDeviation = 1.4826 / 0.8002; // from the median difference
         double w = 0, wx = 0, wxx = 0, wy = 0, wxy = 0;
         for (int bin = 0; bin < kBins; ++bin) {

@@ -12,19 +12,25 @@ namespace {
 
 constexpr int kWhite = (1 << 15) - 1;
 
-// Steps of brightness with the noise of a sensor: more in the light.
+// What a sensor makes of it: there is more noise in the light.
+cv::Mat noisy(const cv::Mat& clean) {
+    constexpr float kSlope = 20, kOffset = 900;
+    cv::Mat deviation, noise(clean.size(), CV_32FC1), frame;
+    cv::sqrt(clean * kSlope + kOffset, deviation);
+    cv::theRNG().state = 7;
+    cv::randn(noise, 0, 1);
+    cv::Mat(clean + noise.mul(deviation)).convertTo(frame, CV_16UC1);
+    return frame;
+}
+
+// Steps of brightness.
 struct NoisySteps {
-    static constexpr float kSlope = 20, kOffset = 900;
     cv::Mat clean = cv::Mat(512, 512, CV_32FC1);
     cv::Mat frame;
 
     NoisySteps() {
         for (int step = 0; step < 8; ++step) clean.rowRange(64 * step, 64 * (step + 1)) = 400 + 3000 * step;
-        cv::Mat deviation, noise(clean.size(), CV_32FC1);
-        cv::sqrt(clean * kSlope + kOffset, deviation);
-        cv::theRNG().state = 7;
-        cv::randn(noise, 0, 1);
-        cv::Mat(clean + noise.mul(deviation)).convertTo(frame, CV_16UC1);
+        frame = noisy(clean);
     }
 };
 
@@ -58,6 +64,21 @@ TEST(WaveletDenoise, FollowsTheNoise) {
         EXPECT_LT(deviation[0], 0.35 * noisy_deviation[0]) << step;
         EXPECT_NEAR(mean[0], noisy_mean[0], 10 + 0.002 * noisy_mean[0]) << step;
     }
+}
+
+// The darkest exposure of a night shows little but the moon, whose noise the black sky doesn't tell.
+TEST(WaveletDenoise, CleansASmallMoonInABlackSky) {
+    cv::Mat clean(1024, 1024, CV_32FC1, cv::Scalar(100));
+    const cv::Rect moon(500, 300, 56, 56);
+    clean(moon) = 8000;
+    const cv::Mat frame = noisy(clean);
+    cv::Mat smooth = frame.clone();
+    wavelet_denoise_by_noise(smooth, 3, 15);
+    const cv::Rect inside(512, 312, 32, 32);
+    cv::Scalar mean, deviation, noisy_deviation;
+    cv::meanStdDev(frame(inside), mean, noisy_deviation);
+    cv::meanStdDev(smooth(inside), mean, deviation);
+    EXPECT_LT(deviation[0], 0.35 * noisy_deviation[0]);
 }
 
 } // namespace nyxe::raw
