@@ -10,6 +10,7 @@
 #include "nyxa/align/warp_exposures.h"
 #include "nyxa/capture_run.h"
 #include "nyxa/deghost/bright_ghosts.h"
+#include "nyxa/deghost/doubts.h"
 #include "nyxa/deghost/windows.h"
 #include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/noise_backfill.h"

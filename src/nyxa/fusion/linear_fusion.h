@@ -31,9 +31,6 @@ enum class FusionResult {
     kNotFused
 };
 
-// Most of the scene has moved, and the merge has made something else of its reference. That should take its place.
-bool merge_in_doubt(const AlignedBracket& bracket, const _tag_RAWImage& reference, const _tag_RAWImage& merged);
-
 // Fuses the merged reference with them and tone-maps the result into `output`, a 16-bit matrix of its size. However
 // much has moved, the picture is equally bright. `fused` is memory to work in: a 32-bit matrix of that size, which is
 // made when it isn't there.

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
 
+#include "nyxa/deghost/doubts.h"
 #include "nyxa/fusion/bracket.h"
 #include "nyxa/fusion/clipped_colours.h"
 #include "nyxa/tone/single_raw_hdr.h"
