@@ -195,7 +195,7 @@ cv::Mat grow_ghosts(cv::Mat sure, cv::Mat fainter, const cv::Mat& loose) {
 cv::Mat faint_ghosts(const cv::Mat& faint, const cv::Mat& reference) {
     constexpr int kBright = 160;
     cv::Mat lights = reference > kBright;
-    dilate_mask_cross(lights, 2);
+    dilate_mask_cross(lights, 1);
     cv::Mat ghosts = faint & ~lights;
     close(ghosts, 12);            // what moves, moves as a whole
     dilate_mask_cross(ghosts, 3); // the mask gets soft edges
