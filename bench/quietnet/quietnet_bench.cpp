@@ -1,6 +1,7 @@
 // A 12-megapixel frame through the denoiser, on each of its roads, and what packing and blending take.
 #include <random>
 
+#include "base/mat.h"
 #include "opencl_probe.h"
 #include "qnnhtp/qnnhtp_test.h"
 #include "quietnet/quietnet.h"
@@ -9,7 +10,7 @@
 using namespace nyxe;
 
 int main() {
-    cv::Mat frame(3072, 4096, CV_16UC1);
+    cv::Mat frame(3072, 4096, CV_16UC1), denoised(frame.size(), frame.type());
     std::mt19937 random(1);
     for (auto sample = frame.begin<std::uint16_t>(); sample != frame.end<std::uint16_t>(); ++sample)
         *sample = static_cast<std::uint16_t>(random() % 4096);
@@ -35,13 +36,15 @@ int main() {
         QuietnetContext* context = nullptr;
         if (Quietnet_Init(context, param) != KEL_NYXE_OK || Quietnet_Prepare(nullptr, context, param) != KEL_NYXE_OK)
             return 1;
-        const double taken =
-            fastest([&] { Quietnet_Process(context, param, frame.ptr<std::uint16_t>(), nullptr, nullptr); },
-                    road.idle ? 10 : 3);
+        const auto denoise = [&] {
+            Quietnet_Process(context, param, view_of<const std::uint16_t>(frame), view_of<std::uint16_t>(denoised),
+                             nullptr, nullptr);
+        };
+        const double taken = fastest(denoise, road.idle ? 10 : 3);
         std::printf("%-28s %8.0f ms %6.1f x a copy\n", road.name, taken, taken / copy);
         if (road.mode == 0) {
             opencl_probe::measure_kernels();
-            Quietnet_Process(context, param, frame.ptr<std::uint16_t>(), nullptr, nullptr);
+            denoise();
             double all = 0, around = 0;
             for (const opencl_probe::KernelTime& kernel : opencl_probe::times()) {
                 all += kernel.milliseconds;

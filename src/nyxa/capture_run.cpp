@@ -25,6 +25,7 @@ CaptureRun::CaptureRun(Engine& engine, std::vector<_tag_RAWImage> frames, DSKMG_
                        Progress progress)
     : engine_(engine), param_(param), output_(output), progress_(progress) {
     record_.stages.reserve(kMostStages);
+    param_.ai_workmode = engine_.ai_workmode; // only a denoiser that started needs copies to work from
     for (const _tag_RAWImage& frame : frames) capture_order_.push_back(frame.data);
     set_.frames = std::move(frames);
 }
@@ -81,14 +82,16 @@ int CaptureRun::run_stages() {
 
     const std::size_t next = set_.hdr_frames.size() - 2; // the exposure next to the reference
     const _tag_RAWImage noisy = set_.hdr_frames[next], darker = set_.frames[next];
-    copy_plane(noisy.view(), darker.view());
     if (set_.tuning.one_exposure == 0) highlights_ = find_highlights(reference());
-    if (!highlights_.empty()) lend(darker, view_of<const std::uint8_t>(highlights_));
+    if (!highlights_.empty())
+        lend(noisy, darker, view_of<const std::uint8_t>(highlights_));
+    else
+        copy_plane(noisy.view(), darker.view());
     if (stopped()) return KEL_NYXE_ERR_CANCELLED;
     if (const int result = timed("merge", [&] { return merge(); })) return result;
     if (ask_caller(7)) return KEL_NYXE_ERR_CANCELLED;
 
-    lend(merged());
+    lend(output_frame(), merged(), {}, 1 / ex_dgain_);
     timed("align", [&] { align(); });
     if (!highlights_.empty()) timed("denoise darker", [&] { take_back(noisy, darker, set_.tuning.ai_intensity_low); });
     set_.keep_reference_alone();
@@ -167,8 +170,7 @@ int CaptureRun::end_with_single_frame(Ending ending, int result) {
 // Denoises the single frame.
 int CaptureRun::fall_back(int result) {
     const _tag_RAWImage& frame = reference();
-    copy_plane(output_frame().view(), frame.view());
-    lend(frame);
+    lend(output_frame(), frame);
     timed("denoise", [&] { take_back(output_frame(), frame, set_.tuning.ai_intensity); });
     return end_with(frame, Ending::kFallback, result);
 }

@@ -4,11 +4,14 @@
 // to it and fused with it, so that lamps and windows keep their shape; a tone curve makes the picture. The denoiser
 // takes longest, so it always has work. It has frames that the stages beside it leave alone:
 //
-//   frames of the next darker exposure   lent to it from before the merge until they are warped; then fused
-//   mf_frames[0]                         receives the merge, lent to it from then on, then fused
+//   hdr_frames                           copies of the reference and of the next darker exposure, of which thumbnails,
+//                                        homographies and ghost masks are made
+//   frames of the next darker exposure   receives what the denoiser makes of that copy, from before the merge until it
+//                                        is warped; then fused
+//   output plane                         receives the merge and keeps it with its noise for the back-fill, then the
+//                                        picture
+//   mf_frames[0]                         receives what the denoiser makes of the merge; then fused
 //   mf_frames[1..]                       scratch after the merge
-//   output plane                         keeps the merged frame with its noise for the back-fill, then the picture
-//   hdr_frames                           copies of both, of which thumbnails, homographies and ghost masks are made
 #pragma once
 
 #include <optional>
@@ -66,9 +69,10 @@ private:
     int fuse();
     void denoise_picture();
 
-    // The denoiser beside them: frames are lent to it and taken back, with some of their noise.
-    void lend(const _tag_RAWImage& frame, View<const std::uint8_t> shown = {});
-    void take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain = 1);
+    // The denoiser beside them makes `frame` of `noisy`, which is there already, and then gets some of its noise back.
+    void lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, View<const std::uint8_t> shown = {},
+              float gain = 1);
+    void take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity);
     void wait_for_denoiser(const _tag_RAWImage& frame);
 
     void make_gain_map();
@@ -96,7 +100,7 @@ private:
     cv::Mat highlights_;                    // the denoiser may still look at them when a stage has failed
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
     DarkerExposures darker_;
-    float ex_dgain_ = 1;     // what the merged frame was divided by for the denoiser
+    float ex_dgain_ = 1;     // how many times as dark the denoiser shall see the merged frame
     bool corrected_ = false; // the exposures have no black level and lens shading any more
     bool cancelled_ = false;
     bool wrote_output_ = false;

@@ -17,7 +17,6 @@
 #include "nyxa/fusion/demosaiced_fusion.h"
 #include "raw/lens_shading.h"
 #include "raw/raw_filters.h"
-#include "raw/raw_scale.h"
 #include "vanto/raw_sharpen.h"
 
 namespace nyxe {
@@ -145,8 +144,12 @@ void CaptureRun::prepare_fusion() {
     darker_ = pre_linear_fusion(*bracket_, darker, reference(), set_.tuning, noisy);
 }
 
-void CaptureRun::lend(const _tag_RAWImage& frame, View<const std::uint8_t> shown) {
-    if (engine_.ai_workmode == 1) engine_.denoiser.start(frame, shown);
+void CaptureRun::lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, View<const std::uint8_t> shown,
+                      float gain) {
+    if (engine_.ai_workmode == 1)
+        engine_.denoiser.start(noisy, frame, shown, gain);
+    else
+        copy_plane(noisy.view(), frame.view());
 }
 
 // The caller may lose interest meanwhile.
@@ -156,27 +159,28 @@ void CaptureRun::wait_for_denoiser(const _tag_RAWImage& frame) {
     if (cancelled_) engine_.denoiser.abandon();
 }
 
-// Waits for the denoiser. `noisy` is the frame as it was, and `gain` what the lent one has been divided by since. When
-// the denoiser fails, the frame keeps its noise.
-void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity, float gain) {
+// Waits for the denoiser. When it fails, the frame keeps its noise.
+void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity) {
     wait_for_denoiser(frame);
     const int result = engine_.denoiser.finish(frame);
     if (cancelled_) return;
-    if (result != KEL_NYXE_OK) PRAX_qv::notice("a frame is not denoised: error code %d", result);
-    cv::Mat samples = as_mat(frame);
-    if (gain != 1) scaleRaw(samples, samples, frame.depth, gain);
+    if (result != KEL_NYXE_OK) {
+        PRAX_qv::notice("a frame is not denoised: error code %d", result);
+        copy_plane(noisy.view(), frame.view());
+    }
     if (engine_.ai_workmode == 1) backfill_raw_noise(noisy, frame, std::clamp(denoise_intensity, 0, 100));
 }
 
 void CaptureRun::take_back_merged() {
     const CaptureTuning& tuning = set_.tuning;
-    if (tuning.even_noisy_greens != 0 && engine_.ai_workmode == 1) {
-        cv::Mat noisy = as_mat(output_frame());
-        cv::Mat work;
-        raw_GIC(noisy, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
+    const _tag_RAWImage noisy = output_frame();
+    wait_for_denoiser(merged());
+    if (tuning.even_noisy_greens != 0 && engine_.ai_workmode == 1 && !cancelled_) {
+        cv::Mat samples = as_mat(noisy), work;
+        raw_GIC(samples, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
     }
-    take_back(output_frame(), merged(), tuning.ai_intensity, ex_dgain_);
-    if (engine_.ai_workmode == 1) restore_mean_colours(output_frame(), merged());
+    take_back(noisy, merged(), tuning.ai_intensity);
+    if (engine_.ai_workmode == 1) restore_mean_colours(noisy, merged());
 }
 
 void CaptureRun::sharpen() {
@@ -214,11 +218,14 @@ int CaptureRun::fuse() {
 void CaptureRun::denoise_picture() {
     const _tag_RAWImage picture = output_frame();
     copy_plane(picture.view(), merged().view());
-    engine_.denoiser.start(picture);
+    engine_.denoiser.start(merged(), picture);
     wait_for_denoiser(picture);
-    if (const int result = engine_.denoiser.finish(picture); result != KEL_NYXE_OK)
-        PRAX_qv::notice("the picture is not denoised: error code %d", result);
-    if (!cancelled_) backfill_raw_noise(merged(), picture, std::clamp(set_.tuning.ai_intensity, 0, 100));
+    const int result = engine_.denoiser.finish(picture);
+    if (result != KEL_NYXE_OK) PRAX_qv::notice("the picture is not denoised: error code %d", result);
+    if (result != KEL_NYXE_OK || cancelled_)
+        copy_plane(merged().view(), picture.view());
+    else
+        backfill_raw_noise(merged(), picture, std::clamp(set_.tuning.ai_intensity, 0, 100));
 }
 
 } // namespace nyxe

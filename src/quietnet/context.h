@@ -37,15 +37,13 @@ struct QuietnetContext {
     int height = 0;
     quietnet::TilePlan plan;
     Buffer<std::uint16_t> tensors; // an input and an output for each hand
-    Buffer<std::uint16_t> result;  // the denoised frame, until all of it is there; other frames have their own
     Buffer<std::int16_t> noise;
-    std::unique_ptr<quietnet::GpuFrame> gpu_frame; // in place of tensors and result where the GPU is alone
+    std::unique_ptr<quietnet::GpuFrame> gpu_frame; // in place of tensors where the GPU is alone
 
     // What frames at work share.
     quietnet::Seats jobs{kJobs};
     std::optional<quietnet::Seats> desks; // the hands' places in `tensors`
     std::mutex gpu;
-    std::mutex has_result; // whoever holds it uses `result`
 
     std::atomic<bool> stop{false}; // ends the work before its next tile
     std::mutex lock;               // guards the two below

@@ -8,6 +8,7 @@
 #include "engine/core/net.h"
 #include "engine/engine.h"
 #include "engine/opencl/gpu_net.h"
+#include "quietnet/covered.h"
 #include "quietnet/transfer.h"
 
 namespace nyxe::quietnet {
@@ -59,38 +60,35 @@ std::unique_ptr<GpuFrame> GpuFrame::create(KelN_Net& net, int width, int height,
 
 GpuFrame::~GpuFrame() { gpu_.env().finish(); } // kernels may still be writing
 
-bool GpuFrame::take(const std::uint16_t* samples) {
+bool GpuFrame::take(View<const std::uint16_t> noisy) {
     const ocl::Mapped frame(gpu_.env(), frame_);
-    const auto width = static_cast<std::size_t>(frame_.cols);
     if (frame)
         parallel_rows(frame_.rows, frame_.cols, [&](int y) {
-            std::memcpy(frame.row(static_cast<std::size_t>(y)), samples + static_cast<std::size_t>(y) * width,
-                        width * sizeof(std::uint16_t));
+            std::memcpy(frame.row(static_cast<std::size_t>(y)), noisy.row(y),
+                        static_cast<std::size_t>(frame_.cols) * sizeof(std::uint16_t));
         });
     return static_cast<bool>(frame);
 }
 
-// All but the samples at the edges that belong to no cell. False when nothing came.
-bool GpuFrame::give(Shift shift, std::uint16_t* samples) const {
+// False when nothing came.
+bool GpuFrame::give(View<const std::uint16_t> noisy, Shift shift, int tiles, View<std::uint16_t> denoised) const {
     const ocl::Mapped result(gpu_.env(), result_);
     if (!result) return false;
-    const int width = std::min(frame_.cols - shift.x, frame_.cols / 2 * 2);
-    const int height = std::min(frame_.rows - shift.y, frame_.rows / 2 * 2);
-    parallel_rows(height, width, [&](int y) {
-        const auto row = static_cast<std::size_t>(shift.y + y), first = static_cast<std::size_t>(shift.x);
-        std::memcpy(samples + row * static_cast<std::size_t>(frame_.cols) + first,
-                    result.row(row) + first * sizeof(std::uint16_t),
-                    static_cast<std::size_t>(width) * sizeof(std::uint16_t));
+    fill_covered(noisy, denoised, shift, tiles, [&](int y, int begin, int end) {
+        std::memcpy(denoised.row(y) + begin,
+                    result.row(static_cast<std::size_t>(y)) + static_cast<std::size_t>(begin) * sizeof(std::uint16_t),
+                    static_cast<std::size_t>(end - begin) * sizeof(std::uint16_t));
     });
     return true;
 }
 
-int GpuFrame::run(const TilePlan& plan, const QuietnetParam& param, std::uint16_t* samples, const Progress& progress) {
+int GpuFrame::run(const TilePlan& plan, const QuietnetParam& param, View<const std::uint16_t> noisy,
+                  View<std::uint16_t> denoised, const Progress& progress) {
     const TransferTables tables(param);
     if (!tables) return KEL_NYXE_ERR_NO_MEMORY;
     ocl::OclEnv& env = gpu_.env();
     env.clear_status();
-    if (!take(samples)) return kGpuFailed;
+    if (!take(noisy)) return kGpuFailed;
     const Shift shift = first_red(param.iBayerPhase);
     const Curves curves(env, tables);
     for (int row = 0; row < plan.rows(); ++row)
@@ -101,8 +99,8 @@ int GpuFrame::run(const TilePlan& plan, const QuietnetParam& param, std::uint16_
             const int result = run_tile(plan.alone(row, column), shift, curves, param.shown);
             if (result != 0) return result;
         }
-    env.finish(); // what fails until here leaves the frame alone
-    return plan.count() == 0 || give(shift, samples) ? static_cast<int>(KEL_NYXE_OK) : kGpuFailed;
+    env.finish();
+    return give(noisy, shift, plan.count(), denoised) ? static_cast<int>(KEL_NYXE_OK) : kGpuFailed;
 }
 
 int GpuFrame::run_tile(const Piece& piece, Shift shift, const Curves& curves, View<const std::uint8_t> shown) {

@@ -25,15 +25,15 @@ public:
                                             const Buffer<std::int16_t>& noise);
     ~GpuFrame();
 
-    // Denoises the frame in place. It stays as it was unless all went well.
-    int run(const TilePlan& plan, const QuietnetParam& param, std::uint16_t* samples, const Progress& progress);
+    int run(const TilePlan& plan, const QuietnetParam& param, View<const std::uint16_t> noisy,
+            View<std::uint16_t> denoised, const Progress& progress);
 
 private:
     struct Curves;
 
     explicit GpuFrame(engine::KelN_Net& net);
-    bool take(const std::uint16_t* samples);
-    bool give(Shift shift, std::uint16_t* samples) const;
+    bool take(View<const std::uint16_t> noisy);
+    bool give(View<const std::uint16_t> noisy, Shift shift, int tiles, View<std::uint16_t> denoised) const;
     int run_tile(const Piece& piece, Shift shift, const Curves& curves, View<const std::uint8_t> shown);
 
     engine::KelN_Net& net_;

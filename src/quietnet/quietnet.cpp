@@ -31,9 +31,12 @@ bool usable(const QuietnetParam& param) {
            gain(param.fGainB);
 }
 
+bool fits(const QuietnetParam& param, View<const std::uint16_t> frame) {
+    return !frame.empty() && frame.width() == param.iWidth && frame.height() == param.iHeight;
+}
+
 void free_buffers(QuietnetContext& context) {
     context.tensors = {};
-    context.result = {};
     context.noise = {};
     context.gpu_frame = nullptr;
     context.prepared = false;
@@ -84,8 +87,7 @@ int prepare_tiles(QuietnetContext& context, void* memory_manager) {
     if (context.pool == nullptr) context.pool = kinetta_ThreadPool_Create(nullptr, hands);
     context.tensors = Buffer<std::uint16_t>(2 * std::size_t{hands} * kTensorValues, memory_manager);
     context.desks.emplace(context.hands());
-    context.result = Buffer<std::uint16_t>(result_samples(context), memory_manager);
-    return context.tensors && context.result ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
+    return context.tensors ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
 }
 
 } // namespace
@@ -137,10 +139,11 @@ int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const Quiet
     return KEL_NYXE_OK;
 }
 
-int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, std::uint16_t* samples,
-                     KEL_NYXE_ProgressCallback callback, void* callback_parameter) {
+int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, View<const std::uint16_t> noisy,
+                     View<std::uint16_t> denoised, KEL_NYXE_ProgressCallback callback, void* callback_parameter) {
     if (context == nullptr) return KEL_NYXE_ERR_NOT_READY;
-    if (samples == nullptr || !usable(param)) return KEL_NYXE_ERR_INVALID_PARAM;
+    if (!usable(param) || !fits(param, noisy) || !fits(param, denoised) || noisy.data() == denoised.data())
+        return KEL_NYXE_ERR_INVALID_PARAM;
     {
         const std::lock_guard guard(context->lock);
         if (!context->prepared) return KEL_NYXE_ERR_NOT_READY;
@@ -149,7 +152,7 @@ int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, std::
     }
     int result = KEL_NYXE_ERR_NO_MEMORY;
     try {
-        result = Quietnet_RunTiles(*context, param, samples, {context->stop, callback, callback_parameter});
+        result = Quietnet_RunTiles(*context, param, noisy, denoised, {context->stop, callback, callback_parameter});
     } catch (const std::bad_alloc&) { // on a thread of its own this would end the process
     }
     {

@@ -40,12 +40,12 @@ int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param);
 // Takes its buffers from the memory manager; null means the heap.
 int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const QuietnetParam& param);
 
-// Denoises the frame in place; its rows are tight. Two threads may each hand in a frame: the tiles of the later one
-// follow those of the other at once. After any other result than 0 the frame is as it was. Before each
-// tile `callback`, which may be null, is asked on one of several threads: 6 from it, or Quietnet_Release on another
-// thread, ends the work early with KEL_NYXE_ERR_CANCELLED.
-int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, std::uint16_t* samples,
-                     KEL_NYXE_ProgressCallback callback, void* callback_parameter);
+// Denoises a frame into the memory of another one, which is worth nothing after any other result than 0. Two threads
+// may each hand in a frame: the tiles of the later one follow those of the other at once. Before each tile `callback`,
+// which may be null, is asked on one of several threads: 6 from it, or Quietnet_Release on another thread, ends the
+// work early with KEL_NYXE_ERR_CANCELLED.
+int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, View<const std::uint16_t> noisy,
+                     View<std::uint16_t> denoised, KEL_NYXE_ProgressCallback callback, void* callback_parameter);
 
 // Ends what still runs, waits for it and gives the buffers back.
 int Quietnet_Release(void* memory_manager, QuietnetContext* context, const QuietnetParam& param);

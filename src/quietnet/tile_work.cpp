@@ -6,8 +6,8 @@
 #include <mutex>
 #include <span>
 
-#include "base/parallel.h"
 #include "base/view.h"
+#include "quietnet/covered.h"
 #include "quietnet/tensor_processor.h"
 #include "quietnet/transfer.h"
 
@@ -44,38 +44,22 @@ private:
     }
 };
 
-// Where a frame gathers its tiles: in the context's buffer, or beside another frame in one of its own.
-class ResultFrame {
-public:
-    explicit ResultFrame(QuietnetContext& context) : shared_(context.has_result, std::try_to_lock) {
-        if (!shared_) own_ = Buffer<std::uint16_t>(result_samples(context));
-        if (!shared_ && !own_) shared_.lock(); // there is no room beside it
-        samples_ = own_ ? own_.data() : context.result.data();
-    }
-    std::uint16_t* samples() const { return samples_; }
-
-private:
-    std::unique_lock<std::mutex> shared_;
-    Buffer<std::uint16_t> own_;
-    std::uint16_t* samples_;
-};
-
 // One frame on its way through the network.
 class TileWork {
 public:
-    TileWork(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples, const Progress& progress)
+    TileWork(QuietnetContext& context, const QuietnetParam& param, View<const std::uint16_t> noisy,
+             View<std::uint16_t> denoised, const Progress& progress)
         : context_(context), progress_(progress), shown_(param.shown), shift_(first_red(param.iBayerPhase)),
-          tables_(param), frame_(samples, context.width, context.height), gathered_(context),
-          result_(gathered_.samples(), context.width + 1, context.height + 1) {}
+          tables_(param), frame_(noisy), result_(denoised) {}
 
     bool has_tables() const { return static_cast<bool>(tables_); }
 
     // The pool begins with the tiles of the next frame when nobody is left to take one of this.
     int run() {
-        parallel_rows(result_.height(), result_.width(), [&](int y) { // what tiles share is added up
-            std::memset(result_.row(y), 0, static_cast<std::size_t>(result_.pitch()));
-        });
         const int tiles = context_.plan.count();
+        fill_covered(frame_, result_, shift_, tiles, [&](int y, int begin, int end) { // what tiles share is added up
+            std::fill(result_.row(y) + begin, result_.row(y) + end, std::uint16_t{0});
+        });
         const int for_gpu = context_.gpu_helps() ? tiles * 8 / 30 : 0;
         Tiles shared{{0}, tiles - for_gpu}, gpu{{shared.end}, tiles};
         Hand hands[QuietnetContext::kHands + 1];
@@ -91,7 +75,6 @@ public:
             else
                 Quietnet_TileJob(&hand); // no place in the pool: this thread does its share
         }
-        if (failure_ == KEL_NYXE_OK) copy_back();
         return failure_;
     }
 
@@ -195,54 +178,46 @@ private:
     }
 
     void blend(const Piece& piece, const std::uint16_t* tensor) const {
-        const TileAxis::Span &rows = piece.rows.span, &columns = piece.columns.span;
-        const int core_begin = columns.start + columns.fade_in, core_end = columns.end - columns.fade_out;
-        for (int y = rows.start; y < rows.end; ++y) {
-            const std::uint16_t* values = tensor + static_cast<std::size_t>(piece.rows.in_tile(y)) * kTileSide * 4;
-            const std::int16_t* noise = context_.noise.data() + static_cast<std::size_t>(y - rows.seen) * kTileSide;
-            std::uint16_t* even = result_.row(shift_.y + 2 * y) + shift_.x;
-            std::uint16_t* odd = result_.row(shift_.y + 2 * y + 1) + shift_.x;
-            const auto sample = [&](int x, int plane) {
-                const int value = values[4 * piece.columns.in_tile(x) + plane] + noise[x - columns.seen];
-                return tables_[plane].from_curve(static_cast<std::uint16_t>(std::clamp(value, 0, 65535)));
-            };
-            const Fade row_fade = Fade::at(y, rows);
-            // Another job may be adding its share at the same time.
-            const auto add = [&](std::uint16_t& to, int x, int plane) {
-                const std::uint32_t share = Fade::at(x, columns).share(row_fade.share(sample(x, plane)));
-                std::atomic_ref(to).fetch_add(static_cast<std::uint16_t>(share), std::memory_order_relaxed);
-            };
-            const auto add_cells = [&](int begin, int end) {
-                for (int x = begin; x < end; ++x) {
-                    add(even[2 * x], x, 0);
-                    add(even[2 * x + 1], x, 1);
-                    add(odd[2 * x], x, 2);
-                    add(odd[2 * x + 1], x, 3);
-                }
-            };
-            if (row_fade.shared) {
-                add_cells(columns.start, columns.end);
-                continue;
-            }
-            add_cells(columns.start, core_begin);
-            for (int x = core_begin; x < core_end; ++x) {
-                even[2 * x] = sample(x, 0);
-                even[2 * x + 1] = sample(x, 1);
-                odd[2 * x] = sample(x, 2);
-                odd[2 * x + 1] = sample(x, 3);
-            }
-            add_cells(core_end, columns.end);
-        }
+        const TileAxis::Span& rows = piece.rows.span;
+        for (int y = rows.start; y < rows.end; ++y)
+            for (const int lower : {0, 1})
+                if (shift_.y + 2 * y + lower < result_.height()) blend_row(piece, y, lower, tensor);
     }
 
-    void copy_back() const {
-        if (context_.plan.count() == 0) return;
-        const int width = std::min(frame_.width() - shift_.x, frame_.width() / 2 * 2);
-        const int height = std::min(frame_.height() - shift_.y, frame_.height() / 2 * 2);
-        parallel_rows(height, width, [&](int y) {
-            std::memcpy(frame_.row(shift_.y + y) + shift_.x, result_.row(shift_.y + y) + shift_.x,
-                        static_cast<std::size_t>(width) * sizeof(std::uint16_t));
-        });
+    // One of the two rows of samples that a row of cells has.
+    void blend_row(const Piece& piece, int y, int lower, const std::uint16_t* tensor) const {
+        const TileAxis::Span &rows = piece.rows.span, &columns = piece.columns.span;
+        const std::uint16_t* values =
+            tensor + static_cast<std::size_t>(piece.rows.in_tile(y)) * kTileSide * 4 + 2 * lower;
+        const std::int16_t* noise = context_.noise.data() + static_cast<std::size_t>(y - rows.seen) * kTileSide;
+        std::uint16_t* out = result_.row(shift_.y + 2 * y + lower) + shift_.x;
+        const auto sample = [&](int x, int second) {
+            const int value = values[4 * piece.columns.in_tile(x) + second] + noise[x - columns.seen];
+            return tables_[2 * lower + second].from_curve(static_cast<std::uint16_t>(std::clamp(value, 0, 65535)));
+        };
+        const Fade row_fade = Fade::at(y, rows);
+        // Another job may be adding its share at the same time.
+        const auto add = [&](int x, int second) {
+            const std::uint32_t share = Fade::at(x, columns).share(row_fade.share(sample(x, second)));
+            std::atomic_ref(out[2 * x + second])
+                .fetch_add(static_cast<std::uint16_t>(share), std::memory_order_relaxed);
+        };
+        const auto add_cells = [&](int begin, int end) {
+            for (int x = begin; x < end; ++x) {
+                add(x, 0);
+                add(x, 1);
+            }
+        };
+        const int end = std::min(columns.end, (result_.width() - shift_.x) / 2);
+        if (end < columns.end) add(end, 0); // the last cell reaches past the edge
+        const int core_begin = std::min(row_fade.shared ? end : columns.start + columns.fade_in, end);
+        const int core_end = std::max(std::min(columns.end - columns.fade_out, end), core_begin);
+        add_cells(columns.start, core_begin);
+        for (int x = core_begin; x < core_end; ++x) {
+            out[2 * x] = sample(x, 0);
+            out[2 * x + 1] = sample(x, 1);
+        }
+        add_cells(core_end, end);
     }
 
     QuietnetContext& context_;
@@ -250,25 +225,20 @@ private:
     const View<const std::uint8_t> shown_;
     const Shift shift_;
     const TransferTables tables_;
-    const View<std::uint16_t> frame_;
-    const ResultFrame gathered_;
-    const View<std::uint16_t> result_; // a row and a column larger, for the cells that reach past the edge
+    const View<const std::uint16_t> frame_;
+    const View<std::uint16_t> result_;
     std::atomic<int> failure_{KEL_NYXE_OK};
 };
 
 } // namespace
 
-std::size_t result_samples(const QuietnetContext& context) {
-    return static_cast<std::size_t>(context.width + 1) * static_cast<std::size_t>(context.height + 1);
-}
-
-int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples,
-                      const Progress& progress) {
+int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, View<const std::uint16_t> noisy,
+                      View<std::uint16_t> denoised, const Progress& progress) {
     if (context.gpu_frame != nullptr) {
         const std::lock_guard alone(context.gpu);
-        return context.gpu_frame->run(context.plan, param, samples, progress);
+        return context.gpu_frame->run(context.plan, param, noisy, denoised, progress);
     }
-    TileWork work(context, param, samples, progress);
+    TileWork work(context, param, noisy, denoised, progress);
     return work.has_tables() ? work.run() : static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
 }
 

@@ -13,11 +13,7 @@ namespace nyxe::quietnet {
 // Of one tile: its four Bayer planes, interleaved.
 constexpr std::size_t kTensorValues = static_cast<std::size_t>(kTileSide) * kTileSide * 4;
 
-// What the context's result frame needs.
-std::size_t result_samples(const QuietnetContext& context);
-
-// Denoises the frame in place. It stays as it was unless every tile went well.
-int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, std::uint16_t* samples,
-                      const Progress& progress);
+int Quietnet_RunTiles(QuietnetContext& context, const QuietnetParam& param, View<const std::uint16_t> noisy,
+                      View<std::uint16_t> denoised, const Progress& progress);
 
 } // namespace nyxe::quietnet

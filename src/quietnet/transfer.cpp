@@ -30,9 +30,9 @@ TransferTable::TransferTable(float gain, std::uint32_t input_bits, std::uint32_t
     parallel_ranges(kCurveValues, kGrain, [&](int begin, int end) {
         for (int value = begin; value < end; ++value) {
             const auto linear = static_cast<float>(std::pow(static_cast<float>(value) / kCurveWhite, kGamma));
-            // A gain below a quarter can lead beyond what a sample holds.
+            // A gain below 1 can lead beyond white.
             inverse_[static_cast<std::size_t>(value)] =
-                static_cast<std::uint16_t>(std::min(white_out * linear / gain, kCurveWhite));
+                static_cast<std::uint16_t>(std::min(white_out * linear / gain, white_out));
         }
     });
 }

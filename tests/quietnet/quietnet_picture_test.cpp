@@ -56,7 +56,10 @@ void denoise(cv::Mat& frame, int bayer) {
     QuietnetContext* context = nullptr;
     ASSERT_EQ(Quietnet_Init(context, param), KEL_NYXE_OK);
     ASSERT_EQ(Quietnet_Prepare(nullptr, context, param), KEL_NYXE_OK);
-    ASSERT_EQ(Quietnet_Process(context, param, frame.ptr<std::uint16_t>(), nullptr, nullptr), KEL_NYXE_OK);
+    const cv::Mat noisy = frame.clone();
+    ASSERT_EQ(Quietnet_Process(context, param, view_of<const std::uint16_t>(noisy), view_of<std::uint16_t>(frame),
+                               nullptr, nullptr),
+              KEL_NYXE_OK);
     Quietnet_Uninit(context, param);
 }
 

@@ -28,6 +28,18 @@ QuietnetParam parameters(int width, int height, std::uint32_t phase = 1) {
     return param;
 }
 
+using Frame = std::vector<std::uint16_t>;
+
+// Leaves the frame as it was unless all went well.
+int process(QuietnetContext* context, const QuietnetParam& param, Frame& frame,
+            KEL_NYXE_ProgressCallback callback = nullptr, void* parameter = nullptr) {
+    Frame denoised(frame.size(), 0xABCD);
+    const int result = Quietnet_Process(context, param, {frame.data(), param.iWidth, param.iHeight},
+                                        {denoised.data(), param.iWidth, param.iHeight}, callback, parameter);
+    if (result == KEL_NYXE_OK) frame = denoised;
+    return result;
+}
+
 // A prepared denoiser whose network hands back what it gets, so that everything around it shows.
 class Unchanged : public testing::Test {
 protected:
@@ -48,8 +60,8 @@ protected:
         EXPECT_EQ(platform::live_memory_blocks(), 0);
     }
 
-    static std::vector<std::uint16_t> random_frame(int width, int height) {
-        std::vector<std::uint16_t> frame(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+    static Frame random_frame(int width, int height) {
+        Frame frame(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
         std::mt19937 random(1);
         for (std::uint16_t& sample : frame) sample = static_cast<std::uint16_t>(random() % 16384);
         return frame;
@@ -74,9 +86,9 @@ TEST_F(Unchanged, EverySampleComesBackToItsPlace) {
         SCOPED_TRACE(testing::Message() << test.width << " x " << test.height << ", phase " << test.phase);
         const QuietnetParam param = parameters(test.width, test.height, test.phase);
         start(param);
-        const std::vector<std::uint16_t> frame = random_frame(test.width, test.height);
-        std::vector<std::uint16_t> result = frame;
-        ASSERT_EQ(Quietnet_Process(context_, param, result.data(), nullptr, nullptr), KEL_NYXE_OK);
+        const Frame frame = random_frame(test.width, test.height);
+        Frame result = frame;
+        ASSERT_EQ(process(context_, param, result), KEL_NYXE_OK);
         int wrong = 0, changed = 0;
         for (int y = 0; y < test.height; ++y) {
             for (int x = 0; x < test.width; ++x) {
@@ -101,8 +113,8 @@ TEST_F(Unchanged, GainsAndWildSamplesStayWithinRange) {
     param.iInputBits = 12;
     param.iOutputBits = 10;
     start(param);
-    std::vector<std::uint16_t> frame(600 * 600, 0xFFFF); // far beyond 12 bits
-    ASSERT_EQ(Quietnet_Process(context_, param, frame.data(), nullptr, nullptr), KEL_NYXE_OK);
+    Frame frame(600 * 600, 0xFFFF); // far beyond 12 bits
+    ASSERT_EQ(process(context_, param, frame), KEL_NYXE_OK);
     EXPECT_NEAR(frame[0], 511, 1);
     EXPECT_NEAR(frame[1], 1023, 1);
     EXPECT_NEAR(frame[601], 1023, 2);
@@ -114,20 +126,21 @@ TEST_F(Unchanged, GainsAndWildSamplesStayWithinRange) {
     for (const auto spoil : kSpoil) {
         QuietnetParam spoilt = param;
         spoil(spoilt);
-        EXPECT_EQ(Quietnet_Process(context_, spoilt, frame.data(), nullptr, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
+        EXPECT_EQ(process(context_, spoilt, frame), KEL_NYXE_ERR_INVALID_PARAM);
     }
+    const View<std::uint16_t> same(frame.data(), 600, 600);
+    EXPECT_EQ(Quietnet_Process(context_, param, same, same, nullptr, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
 }
 
-TEST_F(Unchanged, AFailedTileLeavesTheFrameAsItWas) {
+TEST_F(Unchanged, ReportsAFailedTile) {
     const QuietnetParam param = parameters(kWidth, kHeight);
     start(param);
-    const std::vector<std::uint16_t> frame = random_frame(kWidth, kHeight);
+    const Frame frame = random_frame(kWidth, kHeight);
     for (int tile = 1; tile <= 3; ++tile) {
-        std::vector<std::uint16_t> result = frame;
+        Frame result = frame;
         platform::htp_execute_fault().arm(tile);
-        EXPECT_NE(Quietnet_Process(context_, param, result.data(), nullptr, nullptr), KEL_NYXE_OK);
+        EXPECT_NE(process(context_, param, result), KEL_NYXE_OK);
         EXPECT_FALSE(platform::htp_execute_fault().pending());
-        EXPECT_EQ(result, frame);
     }
 }
 
@@ -135,21 +148,20 @@ TEST_F(Unchanged, AFailedTileLeavesTheFrameAsItWas) {
 TEST_F(Unchanged, TakesTwoFramesAtOnce) {
     const QuietnetParam param = parameters(kWidth, kHeight);
     start(param);
-    const std::vector<std::uint16_t> first = random_frame(kWidth, kHeight);
-    std::vector<std::uint16_t> second = first;
+    const Frame first = random_frame(kWidth, kHeight);
+    Frame second = first;
     std::reverse(second.begin(), second.end());
-    const std::vector<std::uint16_t>* frames[2] = {&first, &second};
-    std::vector<std::uint16_t> alone[2] = {first, second};
-    for (std::vector<std::uint16_t>& frame : alone)
-        ASSERT_EQ(Quietnet_Process(context_, param, frame.data(), nullptr, nullptr), KEL_NYXE_OK);
+    const Frame* frames[2] = {&first, &second};
+    Frame alone[2] = {first, second};
+    for (Frame& frame : alone) ASSERT_EQ(process(context_, param, frame), KEL_NYXE_OK);
     const auto cancel = [](std::int64_t, std::int64_t, void* cancelled) -> std::int64_t {
         return cancelled != nullptr ? KEL_NYXE_ERR_CANCELLED : 0;
     };
     for (int cancelled = 0; cancelled <= 2; ++cancelled) { // 2: none of them
-        std::vector<std::uint16_t> results[2] = {first, second};
+        Frame results[2] = {first, second};
         int codes[2];
         const auto run = [&](int i) {
-            codes[i] = Quietnet_Process(context_, param, results[i].data(), cancel, i == cancelled ? codes : nullptr);
+            codes[i] = process(context_, param, results[i], cancel, i == cancelled ? codes : nullptr);
         };
         std::thread beside(run, 0);
         run(1);
@@ -164,19 +176,18 @@ TEST_F(Unchanged, TakesTwoFramesAtOnce) {
 TEST_F(Unchanged, ReleaseEndsWhatRuns) {
     const QuietnetParam param = parameters(kWidth, kHeight);
     start(param);
-    const std::vector<std::uint16_t> frame = random_frame(kWidth, kHeight);
+    const Frame frame = random_frame(kWidth, kHeight);
     for (int delay = 0; delay < 20; ++delay) {
-        std::vector<std::uint16_t> result = frame;
+        Frame result = frame;
         int code = -1;
-        std::thread worker([&] { code = Quietnet_Process(context_, param, result.data(), nullptr, nullptr); });
+        std::thread worker([&] { code = process(context_, param, result); });
         std::this_thread::sleep_for(std::chrono::milliseconds(delay));
         EXPECT_EQ(Quietnet_Release(nullptr, context_, param), KEL_NYXE_OK);
         worker.join();
         if (code != KEL_NYXE_OK) {
             EXPECT_TRUE(code == KEL_NYXE_ERR_CANCELLED || code == KEL_NYXE_ERR_NOT_READY) << code;
-            EXPECT_EQ(result, frame);
         }
-        EXPECT_EQ(Quietnet_Process(context_, param, result.data(), nullptr, nullptr), KEL_NYXE_ERR_NOT_READY);
+        EXPECT_EQ(process(context_, param, result), KEL_NYXE_ERR_NOT_READY);
         ASSERT_EQ(Quietnet_Prepare(nullptr, context_, param), KEL_NYXE_OK);
     }
 }
@@ -184,14 +195,13 @@ TEST_F(Unchanged, ReleaseEndsWhatRuns) {
 TEST_F(Unchanged, TheCallbackEndsIt) {
     const QuietnetParam param = parameters(kWidth, kHeight);
     start(param);
-    const std::vector<std::uint16_t> frame = random_frame(kWidth, kHeight);
-    std::vector<std::uint16_t> result = frame;
+    const Frame frame = random_frame(kWidth, kHeight);
+    Frame result = frame;
     std::atomic<int> left{3};
     const auto callback = [](std::int64_t, std::int64_t, void* count) -> std::int64_t {
         return --*static_cast<std::atomic<int>*>(count) == 0 ? 6 : 0;
     };
-    EXPECT_EQ(Quietnet_Process(context_, param, result.data(), callback, &left), KEL_NYXE_ERR_CANCELLED);
-    EXPECT_EQ(result, frame);
+    EXPECT_EQ(process(context_, param, result, callback, &left), KEL_NYXE_ERR_CANCELLED);
 }
 
 TEST(Quietnet, AnswersWhatItCannotDo) {
@@ -209,8 +219,8 @@ TEST(Quietnet, AnswersWhatItCannotDo) {
         param.iUse_hta = test.mode;
         QuietnetContext* context = nullptr;
         EXPECT_EQ(Quietnet_Init(context, param), test.code) << test.model << " in mode " << test.mode;
-        std::uint16_t sample = 0;
-        EXPECT_EQ(Quietnet_Process(context, param, &sample, nullptr, nullptr), KEL_NYXE_ERR_NOT_READY);
+        Frame frame(600 * 600);
+        EXPECT_EQ(process(context, param, frame), KEL_NYXE_ERR_NOT_READY);
         EXPECT_EQ(Quietnet_Release(nullptr, context, param), KEL_NYXE_OK);
         EXPECT_EQ(Quietnet_Uninit(context, param), KEL_NYXE_OK);
     }
@@ -218,19 +228,16 @@ TEST(Quietnet, AnswersWhatItCannotDo) {
 
 TEST_F(Unchanged, SurvivesEveryFailedAllocation) {
     const QuietnetParam param = parameters(600, 600);
-    std::vector<std::uint16_t> frame(600 * 600, 1000);
-    const std::vector<std::uint16_t> before = frame;
+    Frame frame(600 * 600, 1000);
+    const Frame before = frame;
     int failures = 0;
     for (bool struck = true; struck; ++failures) {
         platform::memory_fault().arm(failures + 1);
         QuietnetContext* context = nullptr;
         int result = Quietnet_Init(context, param);
         if (result == KEL_NYXE_OK) result = Quietnet_Prepare(nullptr, context, param);
-        if (result == KEL_NYXE_OK) result = Quietnet_Process(context, param, frame.data(), nullptr, nullptr);
+        if (result == KEL_NYXE_OK) result = process(context, param, frame);
         struck = !platform::memory_fault().pending();
-        if (result != KEL_NYXE_OK) {
-            EXPECT_EQ(frame, before) << failures;
-        }
         frame = before; // without its threads it works all the same
         Quietnet_Uninit(context, param);
         EXPECT_EQ(platform::live_memory_blocks(), 0);

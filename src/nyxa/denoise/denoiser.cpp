@@ -60,18 +60,21 @@ int Denoiser::close() {
     return result;
 }
 
-void Denoiser::start(const _tag_RAWImage& frame, View<const std::uint8_t> shown) {
+void Denoiser::start(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, View<const std::uint8_t> shown,
+                     float gain) {
     Task* task = task_of(nullptr);
     QV_ASSERT(is_open() && task != nullptr);
     task->param = param_;
     task->param.iInputBits = static_cast<std::uint32_t>(frame.depth);
     task->param.iOutputBits = task->param.iInputBits;
     task->param.fTotalGain = frame.totalGain;
+    task->param.fGainR = task->param.fGainG = task->param.fGainB = gain;
     task->param.iHeight = frame.height;
     task->param.iWidth = frame.width;
     task->param.iBayerPhase = bayer_phase(frame.bayer);
     task->param.shown = shown;
-    task->samples = frame.data;
+    task->noisy = noisy.view();
+    task->frame = frame.view();
     task->worker.start(run, task);
 }
 
@@ -79,14 +82,14 @@ void Denoiser::run(void* task) {
     auto& own = *static_cast<Task*>(task);
     Denoiser& self = *own.denoiser;
     logPrint(PRAX_qv::kDebug, "Run_QuietnetThread in");
-    own.result =
-        guarded([&] { return Quietnet_Process(self.context_, own.param, own.samples, asked_to_stop, &self.stop_); });
+    own.result = guarded(
+        [&] { return Quietnet_Process(self.context_, own.param, own.noisy, own.frame, asked_to_stop, &self.stop_); });
     logPrint(PRAX_qv::kDebug, "Run_QuietnetThread out,ret =%d", own.result);
 }
 
 Denoiser::Task* Denoiser::task_of(const std::uint16_t* samples) {
-    Task* const found =
-        std::find_if(std::begin(tasks_), std::end(tasks_), [=](const Task& task) { return task.samples == samples; });
+    Task* const found = std::find_if(std::begin(tasks_), std::end(tasks_),
+                                     [=](const Task& task) { return task.frame.data() == samples; });
     return found != std::end(tasks_) ? found : nullptr;
 }
 
@@ -103,7 +106,7 @@ int Denoiser::finish(const _tag_RAWImage& frame) {
 int Denoiser::finish(Task& task) {
     logPrint(PRAX_qv::kDebug, "End_Quietnet_GPU_thread in");
     task.worker.wait();
-    task.samples = nullptr;
+    task.frame = {};
     logPrint(PRAX_qv::kDebug, "End_Quietnet_GPU_thread out");
     return task.result;
 }
@@ -111,7 +114,7 @@ int Denoiser::finish(Task& task) {
 void Denoiser::abandon() {
     stop_ = true;
     for (Task& task : tasks_)
-        if (task.samples != nullptr) finish(task);
+        if (!task.frame.empty()) finish(task);
     stop_ = false;
 }
 

@@ -24,9 +24,11 @@ public:
     int close();
     bool is_open() const { return context_ != nullptr; }
 
-    // Starts to denoise the frame in place, beside the caller where there is a thread for it. Nobody may touch its
-    // samples until finish() or abandon(). `shown` is that of QuietnetParam.
-    void start(const _tag_RAWImage& frame, View<const std::uint8_t> shown = {});
+    // Starts to denoise one frame into another one like it, beside the caller where there is a thread for it. Until
+    // finish() or abandon() nobody may write to the one or touch the other. `shown` is that of QuietnetParam, and the
+    // network sees the frame `gain` times as bright.
+    void start(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, View<const std::uint8_t> shown = {},
+               float gain = 1);
 
     // Whether the frame is done, after waiting for it that long at most.
     bool wait_for(const _tag_RAWImage& frame, std::chrono::milliseconds time);
@@ -42,13 +44,14 @@ private:
     struct Task {
         Denoiser* denoiser;
         QuietnetParam param;
-        std::uint16_t* samples = nullptr; // null when it has no frame
+        View<const std::uint16_t> noisy = {};
+        View<std::uint16_t> frame = {}; // empty when it has none
         int result = 0;
         Worker worker = {}; // the last member: it ends before what it uses
     };
 
     static void run(void* task);
-    Task* task_of(const std::uint16_t* samples);
+    Task* task_of(const std::uint16_t* samples); // null finds a free one
     int finish(Task& task);
 
     void* memory_manager_ = nullptr;

@@ -3,10 +3,8 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/mat.h"
 #include "base/result.h"
 #include "nyxa/engine_state.h"
-#include "raw/raw_scale.h"
 
 namespace nyxe {
 
@@ -55,11 +53,7 @@ MergeResult multi_frames_denoise(MergeJob& job, MergeMode mode) {
 
     const float total_gain = merged.sensorGain * merged.ispGain * merged.adrc_gain;
     const bool b_dgain_clip = total_gain > kLargestDenoiserGain;
-    if (b_dgain_clip) {
-        result.ex_dgain = total_gain / kLargestDenoiserGain;
-        cv::Mat samples = as_mat(merged);
-        scaleRaw(samples, samples, merged.depth, 1 / result.ex_dgain);
-    }
+    if (b_dgain_clip) result.ex_dgain = total_gain / kLargestDenoiserGain;
     PRAX_qv::logPrint(PRAX_qv::kDebug, "b_dgain_clip: %d, mf_dgain: %f, ex_dgain: %f\n", b_dgain_clip,
                       merged.ispGain * merged.adrc_gain / result.ex_dgain, result.ex_dgain);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);

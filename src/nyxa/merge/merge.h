@@ -49,7 +49,7 @@ const char* name_of(MergeMode mode);
 
 struct MergeResult {
     int code = 0;       // of the launcher
-    float ex_dgain = 1; // what the merged frame was divided by, so that the denoiser sees a total gain of 1024 at most
+    float ex_dgain = 1; // how many times as dark the denoiser shall see the frame: a total gain of 1024 at most
 };
 
 MergeResult multi_frames_denoise(MergeJob& job, MergeMode mode);
