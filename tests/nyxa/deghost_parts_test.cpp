@@ -5,6 +5,7 @@
 #include "base/guided_filter.h"
 #include "base/mat.h"
 #include "nyxa/deghost/face_light.h"
+#include "nyxa/deghost/ghost_area.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
 #include "nyxa/denoise/purple_fringe.h"
@@ -60,6 +61,24 @@ TEST(Masks, OnlyTouchedAndOnlyBrightRegionsAreChosen) {
     const cv::Mat bright = select_bright_regions(candidates, luma, 240, 0.05f);
     EXPECT_EQ(cv::countNonZero(bright), 100);
     EXPECT_EQ(cv::countNonZero(bright(cv::Rect(30, 30, 10, 10))), 100);
+}
+
+// The darkest exposure shows little, but where somebody hid a window in it, the window is gone.
+TEST(GhostArea, KnowsWhoPassedAWindowInTheDarkestExposure) {
+    const cv::Rect window(200, 80, 120, 160), passer(240, 80, 40, 160);
+    std::vector<AlignedExposure> exposures(2);
+    for (AlignedExposure& exposure : exposures) {
+        exposure.matched = cv::Mat(384, 512, CV_8UC1, cv::Scalar(20));
+        exposure.matched(window) = 255;
+        exposure.covered = {0, 0, 512, 384};
+    }
+    exposures[0].ev = -4;
+    exposures[0].matched(passer) = 30;
+    effect_param tuning;
+    tuning.down_scale = 2;
+    const cv::Mat ghosts = calc_ghost_area(exposures, tuning, 16).ghosts;
+    EXPECT_EQ(cv::countNonZero(ghosts(passer)), passer.area());
+    EXPECT_EQ(cv::countNonZero(ghosts(cv::Rect(300, 80, 212, 160))), 0);
 }
 
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {

@@ -137,6 +137,33 @@ Differences compare_exposures(const std::vector<AlignedExposure>& exposures, cv:
     return result;
 }
 
+// Lights of the reference that a very dark exposure, which shows little else, does not have there: the whole of each.
+cv::Mat moved_lights(const std::vector<AlignedExposure>& exposures, cv::Size size) {
+    constexpr int kLight = 235;
+    constexpr int kGone = 160;
+    constexpr int kLeastSeed = 4; // pixels
+    const cv::Mat& reference = exposures.back().matched;
+    cv::Mat gone = cv::Mat::zeros(reference.size(), CV_8UC1);
+    for (const AlignedExposure& exposure : exposures) {
+        if (exposure.ev >= kDarkestUsed) continue;
+        const cv::Rect covered = covered_part(exposure, reference.size(), 0);
+        cv::Mat inside = gone(covered);
+        inside |= (reference(covered) > kLight) & (exposure.matched(covered) < kGone);
+    }
+    open(gone, 1); // edges differ a little
+    cv::Mat lights = reference > kLight;
+    cv::resize(gone, gone, size, 0, 0, cv::INTER_AREA);
+    cv::resize(lights, lights, size, 0, 0, cv::INTER_AREA);
+    lights = lights > 0;
+    gone = gone > 127;
+    remove_small_regions(gone, kLeastSeed);
+    cv::Mat windows = lights.clone(); // in front of which a light moved: they are where they were
+    remove_small_regions(windows, size.area() / 100);
+    cv::Mat moved = overlapping_regions(lights & ~windows, gone, kLeastSeed) | gone;
+    dilate_mask_cross(moved, 2);
+    return moved;
+}
+
 // Bright places need a larger difference: 8 levels more than `threshold`, up to 15 at white.
 cv::Mat threshold_by_luma(const cv::Mat& difference, const cv::Mat& luma, int threshold) {
     cv::Mat out(difference.size(), CV_8UC1);
@@ -228,7 +255,8 @@ GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const 
     const float share = bright_share(cv::countNonZero(loose), eparam.lowlow_level);
     shape_loose_mask(loose);
 
-    const cv::Mat ghosts = grow_ghosts(differing(threshold), differing(threshold - 3), loose);
+    const cv::Mat ghosts =
+        grow_ghosts(differing(threshold), differing(threshold - 3), loose) | moved_lights(exposures, size);
     const int bright = std::min(truncate<int>(gain / 10 + 240), 250);
     GhostMasks masks;
     cv::resize(ghosts | faint_ghosts(differences.faint, reference), masks.ghosts, full, 0, 0, cv::INTER_LINEAR);

@@ -124,7 +124,7 @@ void take_from_windows(const cv::Mat& thumbnail, const cv::Mat& windows, int rea
 
 } // namespace
 
-MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, const cv::Mat& darkest) {
+MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, const cv::Mat& darkest) {
     if (cv::countNonZero(ghosts) == 0) return {};
     MovedLights lights;
     cv::boxFilter(ghosts & ~windows, lights.places, CV_8U, {9, 9});

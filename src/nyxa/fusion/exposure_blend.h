@@ -20,7 +20,7 @@ struct MovedLights {
 
 // Thumbnails (CV_8UC1): where something moved, the parts of windows that nothing hides in any exposure, and the
 // brightest channel of the darkest one.
-MovedLights find_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, const cv::Mat& darkest);
+MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, const cv::Mat& darkest);
 
 // Takes over the brighter exposure, which has less noise, by its weights (CV_8UC1 at thumbnail size, 128 = all of it).
 // `mixed` has the frames' size, CV_16UC1 or CV_32SC1, and may be one of them.

@@ -59,7 +59,7 @@ void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker
     const cv::Mat weights =
         settle_ghost_weights(darker.weights, ghosts, bracket.reference(), bracket.below_reference());
     const cv::Mat windows = find_still_windows(bracket.below_reference(), bracket.reference());
-    const MovedLights lights = find_moved_lights(ghosts, windows, bracket.exposures[darker.darkest].brightest);
+    const MovedLights lights = measure_moved_lights(ghosts, windows, bracket.exposures[darker.darkest].brightest);
     blend_for(tuning)(dark, merged, weights, lights, bayer, fused);
     restore_clipped_colours(dark, merged, ghosts, bayer, fused);
     whiten_lamps(fused, bayer, kFusedBits);
@@ -113,8 +113,8 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     const cv::Mat windows = find_still_windows(bracket.exposures[0], bracket.exposures[1]);
     const float gain = to_15_bits * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
     blend_for(tuning)({darkest, 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
-                      find_moved_lights(bracket.masks.ghosts, windows, bracket.exposures[0].brightest), reference.bayer,
-                      result.samples);
+                      measure_moved_lights(bracket.masks.ghosts, windows, bracket.exposures[0].brightest),
+                      reference.bayer, result.samples);
     return result;
 }
 
