@@ -13,6 +13,7 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/deghost/windows.h"
 #include "nyxa/denoise/colour_drift.h"
+#include "nyxa/denoise/colour_noise.h"
 #include "nyxa/denoise/noise_backfill.h"
 #include "nyxa/fusion/demosaiced_fusion.h"
 #include "raw/lens_shading.h"
@@ -180,7 +181,9 @@ void CaptureRun::take_back_merged() {
         raw_GIC(samples, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
     }
     take_back(noisy, merged(), tuning.ai_intensity);
-    if (engine_.ai_workmode == 1) restore_mean_colours(noisy, merged());
+    if (engine_.ai_workmode != 1) return;
+    restore_mean_colours(noisy, merged());
+    calm_colours(noisy, merged());
 }
 
 void CaptureRun::sharpen() {

@@ -1,0 +1,195 @@
+#include "nyxa/denoise/colour_noise.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <cstring>
+#include <vector>
+
+#include "base/bayer.h"
+#include "base/between.h"
+#include "base/convert.h"
+#include "base/lanes.h"
+#include "base/neon.h"
+#include "base/parallel.h"
+#include "vanto/frame_noise.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kArea = 8; // Bayer cells on each side, and those of a vector
+
+// What is known of each area: by how much its red and its blue lie above what green has there, as in grays, and how
+// far a sample's colour may be off by noise.
+enum Fact { kRedAbove, kBlueAbove, kRedNoise, kBlueNoise, kFacts };
+
+struct Balance {
+    float red, blue; // of green in grays
+};
+
+class Areas {
+public:
+    Areas(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, const Balance& balance)
+        : cols_((denoised.width / 2 + kArea - 1) / kArea), rows_((denoised.height / 2 + kArea - 1) / kArea),
+          facts_(static_cast<std::size_t>(kFacts * cols_ * rows_)) {
+        constexpr int kNoiseBlocks = 1500;
+        const int shift = 14 - denoised.depth;
+        const vanto::FrameNoise noise = vanto::measure_noise(noisy.view(), {shift, {}}, kNoiseBlocks);
+        const float unit = static_cast<float>(1 << shift);
+        parallel_each(rows_, [&](int row) {
+            const std::vector<std::array<float, 4>> means = mean_cells(denoised, row);
+            for (int col = 0; col < cols_; ++col) {
+                const auto& [r, g_on_red, g_on_blue, b] = means[static_cast<std::size_t>(col)];
+                const float green = (g_on_red + g_on_blue) / 2;
+                const auto left = [&](float sample) {
+                    return kLeft * std::sqrt(noise.slope * sample * unit + noise.offset) / unit;
+                };
+                fact(kRedAbove, row)[col] = r - balance.red * green;
+                fact(kBlueAbove, row)[col] = b - balance.blue * green;
+                fact(kRedNoise, row)[col] = left(r);
+                fact(kBlueNoise, row)[col] = left(b);
+            }
+        });
+    }
+
+    int cols() const { return cols_; }
+
+    // Along a row of cells, between the centres of the areas. The outer ones count once more at both ends.
+    void along(int y, Fact which, float* values) const {
+        const auto [above, below, share] = Between(y, rows_ * kArea, rows_);
+        const float *upper = fact(which, above), *lower = fact(which, below);
+        const float part = share;
+        for (int i = 0; i < cols_; ++i) values[i + 1] = upper[i] + part * (lower[i] - upper[i]);
+        values[0] = values[1];
+        values[cols_ + 1] = values[cols_];
+    }
+
+private:
+    static constexpr float kLeft = 0.25f; // of the noise's deviation, after the denoiser
+
+    float* fact(Fact which, int row) { return facts_.data() + (row * kFacts + which) * cols_; }
+    const float* fact(Fact which, int row) const { return facts_.data() + (row * kFacts + which) * cols_; }
+
+    // By colour.
+    std::vector<std::array<float, 4>> mean_cells(const _tag_RAWImage& frame, int row) const {
+        const int top = row * kArea, bottom = std::min(top + kArea, frame.height / 2);
+        const std::size_t width = static_cast<std::size_t>(frame.width);
+        std::vector<std::uint32_t> sums(2 * width);
+        for (int y = 2 * top; y < 2 * bottom; ++y) {
+            const std::uint16_t* samples = frame.view().row(y);
+            std::uint32_t* sum = sums.data() + static_cast<std::size_t>(y % 2) * width;
+            for (std::size_t x = 0; x < width; ++x) sum[x] += samples[x];
+        }
+        const std::array<int, 4> positions = bayer_positions(frame.bayer);
+        std::vector<std::array<float, 4>> means(static_cast<std::size_t>(cols_));
+        for (int col = 0; col < cols_; ++col) {
+            const int left = col * kArea, right = std::min(left + kArea, frame.width / 2);
+            for (std::size_t channel = 0; channel < 4; ++channel) {
+                const int position = positions[channel];
+                const std::uint32_t* line = sums.data() + static_cast<std::size_t>(position / 2) * width + position % 2;
+                std::uint32_t sum = 0;
+                for (int x = left; x < right; ++x) sum += line[2 * x];
+                means[static_cast<std::size_t>(col)][channel] =
+                    static_cast<float>(sum) / static_cast<float>((right - left) * (bottom - top));
+            }
+        }
+        return means;
+    }
+
+    int cols_;
+    int rows_;
+    std::vector<float> facts_;
+};
+
+using Whole8 = std::int32_t __attribute__((vector_size(32)));
+using Samples8 = std::uint16_t __attribute__((vector_size(16)));
+
+Lanes8 to_lanes(const uint16x8_t& samples) {
+    Samples8 from;
+    std::memcpy(&from, &samples, sizeof from);
+    return __builtin_convertvector(__builtin_convertvector(from, Whole8), Lanes8);
+}
+
+uint16x8_t to_samples(Lanes8 lanes) {
+    const Samples8 whole = __builtin_convertvector(__builtin_convertvector(lanes + 0.5f, Whole8), Samples8);
+    uint16x8_t samples;
+    std::memcpy(&samples, &whole, sizeof samples);
+    return samples;
+}
+
+Lanes8 least(Lanes8 a, Lanes8 b) { return a < b ? a : b; }
+Lanes8 most(Lanes8 a, Lanes8 b) { return a > b ? a : b; }
+
+// Moves samples to what is wanted. What differs by far more than noise is a colour of its own and stays.
+Lanes8 follow(Lanes8 samples, Lanes8 wanted, Lanes8 noise) {
+    const Lanes8 difference = wanted - samples, size = most(difference, -difference);
+    const Lanes8 way = least(least(size, noise), most((4 * noise - size) * (1.0f / 3), Lanes8{}));
+    return most(samples + most(least(difference, way), -way), Lanes8{});
+}
+
+// From the centre of an area to the next.
+Lanes8 between(const float* values) {
+    constexpr Lanes8 kShares = {0.0625f, 0.1875f, 0.3125f, 0.4375f, 0.5625f, 0.6875f, 0.8125f, 0.9375f};
+    return values[0] + kShares * (values[1] - values[0]);
+}
+
+// The rows of the frame's cells, one after the other.
+class Rows {
+public:
+    Rows(const _tag_RAWImage& frame, const Areas& areas, const Balance& balance)
+        : frame_(frame), areas_(areas), balance_(balance), positions_(bayer_positions(frame.bayer)) {
+        for (auto& line : lines_) line.resize(static_cast<std::size_t>(2 * kArea * (areas.cols() + 1)));
+        for (auto& fact : facts_) fact.resize(static_cast<std::size_t>(areas.cols() + 2));
+    }
+
+    void calm_row(int y) {
+        const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(frame_.width);
+        for (int i = 0; i < 2; ++i) std::memcpy(lines_[i].data() + kArea, frame_.view().row(2 * y + i), bytes);
+        for (int i = 0; i < kFacts; ++i) areas_.along(y, static_cast<Fact>(i), facts_[i].data());
+        for (std::size_t i = 0; i <= static_cast<std::size_t>(areas_.cols()); ++i) calm_area(i);
+        for (int i = 0; i < 2; ++i) std::memcpy(frame_.view().row(2 * y + i), lines_[i].data() + kArea, bytes);
+    }
+
+private:
+    // From the centre of one area to the next.
+    void calm_area(std::size_t i) {
+        std::uint16_t* const upper = lines_[0].data() + 2 * kArea * i;
+        std::uint16_t* const lower = lines_[1].data() + 2 * kArea * i;
+        const uint16x8x2_t rows[2] = {vld2q_u16(upper), vld2q_u16(lower)};
+        uint16x8_t cells[4] = {rows[0].val[0], rows[0].val[1], rows[1].val[0], rows[1].val[1]};
+        const Lanes8 green = to_lanes(vhaddq_u16(cells[positions_[kGreenOnRed]], cells[positions_[kGreenOnBlue]]));
+        const auto calm_colour = [&](BayerChannel channel, float balance, Fact above, Fact noise) {
+            uint16x8_t& samples = cells[positions_[channel]];
+            const Lanes8 wanted = green * balance + between(facts_[above].data() + i);
+            samples = to_samples(follow(to_lanes(samples), wanted, between(facts_[noise].data() + i)));
+        };
+        calm_colour(kRed, balance_.red, kRedAbove, kRedNoise);
+        calm_colour(kBlue, balance_.blue, kBlueAbove, kBlueNoise);
+        const uint16x8x2_t calmed[2] = {{{cells[0], cells[1]}}, {{cells[2], cells[3]}}};
+        vst2q_u16(upper, calmed[0]);
+        vst2q_u16(lower, calmed[1]);
+    }
+
+    const _tag_RAWImage& frame_;
+    const Areas& areas_;
+    Balance balance_;
+    std::array<int, 4> positions_;
+    std::array<std::vector<std::uint16_t>, 2> lines_; // half an area longer at both ends
+    std::array<std::vector<float>, kFacts> facts_;
+};
+
+} // namespace
+
+void calm_colours(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
+    const float green = usable_gain(denoised.awb_gain[1]);
+    const Balance balance = {green / usable_gain(denoised.awb_gain[0]), green / usable_gain(denoised.awb_gain[2])};
+    const Areas areas(noisy, denoised, balance);
+    parallel_ranges(denoised.height / 2, 16, [&](int begin, int end) {
+        Rows rows(denoised, areas, balance);
+        for (int y = begin; y < end; ++y) rows.calm_row(y);
+    });
+}
+
+} // namespace nyxe
