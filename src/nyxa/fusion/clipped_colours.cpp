@@ -110,9 +110,14 @@ struct InPlace {
 };
 
 // What stood still is in its place in the darker exposure: the mean of the cells there that look like `seen`. A few
-// together have less noise.
-InPlace light_in_place(const ColourView& darker, const cv::Vec3f& seen, cv::Point cell, cv::Size size) {
+// together have less noise. But beside what has moved they show its blurred edge.
+InPlace light_in_place(const ColourView& darker, const ColourView& brighter, const cv::Vec3f& seen, cv::Point cell,
+                       cv::Size size) {
     constexpr float kEnough = 3; // cells
+    for (const cv::Point& way : {cv::Point(-4, 0), cv::Point(4, 0), cv::Point(0, -4), cv::Point(0, 4), cv::Point()}) {
+        const int x = std::clamp(cell.x + way.x, 0, size.width - 2), y = std::clamp(cell.y + way.y, 0, size.height - 2);
+        if (alike(darker.cell(x, y), brighter.cell(x, y), kLarge) == 0) return {seen, 0};
+    }
     cv::Vec3f sum(0, 0, 0);
     float total = 0;
     for (int y = std::max(cell.y - 2, 0); y <= std::min(cell.y + 2, size.height - 2); y += 2)
@@ -184,7 +189,7 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
     constexpr int kRgb[3] = {0, 1, 2};
     const std::array<int, 4> colours = bayer_spread(kRgb, bayer);
     const auto light_of = [&](const cv::Vec3f& own, cv::Point cell, const Surroundings& around) {
-        const InPlace still = light_in_place(dark, own, cell, mixed.size());
+        const InPlace still = light_in_place(dark, bright, own, cell, mixed.size());
         return still.certainty * still.light + (1 - still.certainty) * around.light_of(own);
     };
     const auto restore_cell = [&](int x, int y, const Surroundings& around) {
