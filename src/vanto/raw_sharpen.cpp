@@ -81,8 +81,8 @@ private:
     static constexpr int kNoiseBlocks = 1500; // enough to tell it within a tenth
 
     // Noise makes the eight steps from a cell to its neighbours add up to 4.5 deviations of a sample. Structure counts
-    // from 3.5 times that on.
-    static constexpr float kFaintest = 4.5f * 4.5f * 3.5f * 3.5f;
+    // from 3 times that on.
+    static constexpr float kFaintest = 4.5f * 4.5f * 3 * 3;
 
     static float most(int sharpness) {
         // Levels above 70 count five times, so that the caller's 0..107 spans the whole range.
