@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <vector>
 
@@ -13,7 +13,6 @@
 #include "base/lanes.h"
 #include "base/neon.h"
 #include "base/parallel.h"
-#include "vanto/frame_noise.h"
 
 namespace nyxe {
 
@@ -29,27 +28,57 @@ struct Balance {
     float red, blue; // of green in grays
 };
 
+// Sums over one row of areas, by column of the frame and for its even and odd rows.
+struct RowSums {
+    explicit RowSums(const _tag_RAWImage& frame)
+        : width(static_cast<std::size_t>(frame.width)), positions(bayer_positions(frame.bayer)), light(2 * width),
+          noise(2 * width) {}
+
+    void add(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, int y) {
+        const std::uint16_t *before = noisy.view().row(y), *after = denoised.view().row(y);
+        std::uint32_t* lights = light.data() + static_cast<std::size_t>(y % 2) * width;
+        std::uint32_t* changes = noise.data() + static_cast<std::size_t>(y % 2) * width;
+        const std::size_t count = width;
+        for (std::size_t x = 0; x < count; ++x) {
+            lights[x] += after[x];
+            changes[x] += static_cast<std::uint32_t>(std::abs(before[x] - after[x]));
+        }
+    }
+
+    // Of one colour in the cells from `left` to `right`.
+    float total(const std::vector<std::uint32_t>& sums, BayerChannel channel, int left, int right) const {
+        const int position = positions[channel];
+        const std::uint32_t* line = sums.data() + static_cast<std::size_t>(position / 2) * width + position % 2;
+        std::uint32_t sum = 0;
+        for (int x = left; x < right; ++x) sum += line[2 * x];
+        return static_cast<float>(sum);
+    }
+
+    std::size_t width;
+    std::array<int, 4> positions;
+    std::vector<std::uint32_t> light, noise; // the latter is what the denoiser changed
+};
+
 class Areas {
 public:
     Areas(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, const Balance& balance)
         : cols_((denoised.width / 2 + kArea - 1) / kArea), rows_((denoised.height / 2 + kArea - 1) / kArea),
           facts_(static_cast<std::size_t>(kFacts * cols_ * rows_)) {
-        constexpr int kNoiseBlocks = 1500;
-        const int shift = 14 - denoised.depth;
-        const vanto::FrameNoise noise = vanto::measure_noise(noisy.view(), {shift, {}}, kNoiseBlocks);
-        const float unit = static_cast<float>(1 << shift);
         parallel_each(rows_, [&](int row) {
-            const std::vector<std::array<float, 4>> means = mean_cells(denoised, row);
+            const int top = row * kArea, bottom = std::min(top + kArea, denoised.height / 2);
+            RowSums sums(denoised);
+            for (int y = 2 * top; y < 2 * bottom; ++y) sums.add(noisy, denoised, y);
             for (int col = 0; col < cols_; ++col) {
-                const auto& [r, g_on_red, g_on_blue, b] = means[static_cast<std::size_t>(col)];
-                const float green = (g_on_red + g_on_blue) / 2;
-                const auto left = [&](float sample) {
-                    return kLeft * std::sqrt(noise.slope * sample * unit + noise.offset) / unit;
+                const int left = col * kArea, right = std::min(left + kArea, denoised.width / 2);
+                const float share = 1 / static_cast<float>((right - left) * (bottom - top));
+                const auto light = [&](BayerChannel channel) {
+                    return share * sums.total(sums.light, channel, left, right);
                 };
-                fact(kRedAbove, row)[col] = r - balance.red * green;
-                fact(kBlueAbove, row)[col] = b - balance.blue * green;
-                fact(kRedNoise, row)[col] = left(r);
-                fact(kBlueNoise, row)[col] = left(b);
+                const float green = (light(kGreenOnRed) + light(kGreenOnBlue)) / 2;
+                fact(kRedAbove, row)[col] = light(kRed) - balance.red * green;
+                fact(kBlueAbove, row)[col] = light(kBlue) - balance.blue * green;
+                fact(kRedNoise, row)[col] = kLeft * share * sums.total(sums.noise, kRed, left, right);
+                fact(kBlueNoise, row)[col] = kLeft * share * sums.total(sums.noise, kBlue, left, right);
             }
         });
     }
@@ -67,36 +96,10 @@ public:
     }
 
 private:
-    static constexpr float kLeft = 0.25f; // of the noise's deviation, after the denoiser
+    static constexpr float kLeft = 0.3f; // noise, as a share of what the denoiser took away on average
 
     float* fact(Fact which, int row) { return facts_.data() + (row * kFacts + which) * cols_; }
     const float* fact(Fact which, int row) const { return facts_.data() + (row * kFacts + which) * cols_; }
-
-    // By colour.
-    std::vector<std::array<float, 4>> mean_cells(const _tag_RAWImage& frame, int row) const {
-        const int top = row * kArea, bottom = std::min(top + kArea, frame.height / 2);
-        const std::size_t width = static_cast<std::size_t>(frame.width);
-        std::vector<std::uint32_t> sums(2 * width);
-        for (int y = 2 * top; y < 2 * bottom; ++y) {
-            const std::uint16_t* samples = frame.view().row(y);
-            std::uint32_t* sum = sums.data() + static_cast<std::size_t>(y % 2) * width;
-            for (std::size_t x = 0; x < width; ++x) sum[x] += samples[x];
-        }
-        const std::array<int, 4> positions = bayer_positions(frame.bayer);
-        std::vector<std::array<float, 4>> means(static_cast<std::size_t>(cols_));
-        for (int col = 0; col < cols_; ++col) {
-            const int left = col * kArea, right = std::min(left + kArea, frame.width / 2);
-            for (std::size_t channel = 0; channel < 4; ++channel) {
-                const int position = positions[channel];
-                const std::uint32_t* line = sums.data() + static_cast<std::size_t>(position / 2) * width + position % 2;
-                std::uint32_t sum = 0;
-                for (int x = left; x < right; ++x) sum += line[2 * x];
-                means[static_cast<std::size_t>(col)][channel] =
-                    static_cast<float>(sum) / static_cast<float>((right - left) * (bottom - top));
-            }
-        }
-        return means;
-    }
 
     int cols_;
     int rows_;
