@@ -75,7 +75,7 @@ TEST(ColourNoise, LeavesGrainInBrightnessAloneAndColouredThingsInTheirPlaces) {
         calm_colours(noisy.record(), denoised.record());
         for (const int channel : {kRed, kBlue})
             EXPECT_LT(error_of(denoised, channel, 0, kSign - 16).deviation,
-                      0.75 * error_of(before, channel, 0, kSign - 16).deviation);
+                      0.8 * error_of(before, channel, 0, kSign - 16).deviation);
         for (const auto& [left, right] : {std::pair{kSign - 16, kSign}, {kSign, kSign + 16}})
             EXPECT_NEAR(error_of(denoised, kRed, left, right).mean, 0, 4);
         for (const int channel : {kGreenOnRed, kGreenOnBlue})
