@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "burst/patch_sum.h"
+#include "raw/blurred_burst.h"
 #include "raw/patch_noise.h"
 
 namespace nyxe::burst {
@@ -18,7 +19,7 @@ static_assert(kWaves == kPatch && kWaves / 2 == kPatchStep);
 // Patches are laid on each other to a whole cell, which costs fine structure even in a steady hand.
 constexpr float kSharp = 0.8f;
 
-constexpr double kCareful = 1; // how much worse lost detail is than noise, which nothing calms later
+constexpr float kCareful = 3; // how much worse lost detail is than noise, which nothing calms later
 
 class BlurredBlender {
 public:
@@ -46,7 +47,7 @@ public:
                 }
         });
         for (std::size_t i = 1; i < meters.size(); ++i) meters[0].add(meters[i]);
-        blur_ = meters[0].result(kCareful);
+        blur_ = BurstBlur(meters[0], candidates.size() + 1, kCareful);
     }
 
     bool blurred() const { return blur_.kept < kSharp; }

@@ -27,9 +27,10 @@ gpu::CellColours colours_of(std::uint32_t pattern) {
     return colours;
 }
 
-// The first cells of about so many patches all over the picture.
-std::vector<cv::Point> choose_patches(int width, int height, int count) {
-    const int step = std::max(static_cast<int>(std::sqrt(width * height / count)), kWaves / 2);
+// The first cells of patches all over the picture.
+std::vector<cv::Point> choose_patches(int width, int height) {
+    constexpr double kEnough = 1000;
+    const int step = std::max(static_cast<int>(std::sqrt(width * height / kEnough)), kWaves / 2);
     std::vector<cv::Point> corners;
     for (int y = 0; y + kWaves <= height; y += step)
         for (int x = 0; x + kWaves <= width; x += step) corners.emplace_back(x, y);
@@ -97,10 +98,10 @@ std::vector<std::int16_t> LostDetail::cut_patches(const OclMem& reference, const
     return cells;
 }
 
-LostDetail::Findings LostDetail::look(const OclMem& reference, const OclMem& mean, int count) const {
+LostDetail::Findings LostDetail::look(const OclMem& reference, const OclMem& mean) const {
     const int cols = param_.halfCols, rows = param_.halfRows;
-    Findings found = {{}, {cols, rows}};
-    const std::vector<cv::Point> corners = choose_patches(cols, rows, count);
+    Findings found = {BlurMeter(2), {cols, rows}};
+    const std::vector<cv::Point> corners = choose_patches(cols, rows);
     if (corners.empty()) return found;
     const std::vector<std::int16_t> cells = cut_patches(reference, mean, corners);
     if (env_.failed()) return found;
@@ -108,22 +109,24 @@ LostDetail::Findings LostDetail::look(const OclMem& reference, const OclMem& mea
     for (std::size_t i = 0; i < patches.stacks.size(); ++i)
         found.noise.learn(patches.corners[i].x, patches.corners[i].y, patches.stacks[i]);
     found.noise.settle();
-    std::vector<ColourValues> variances;
-    for (std::size_t i = 0; i < patches.stacks.size(); ++i)
-        variances.push_back(found.noise.at(patches.corners[i].x, patches.corners[i].y, patches.stacks[i]));
-    const std::size_t upper_green = colour_at(param_.pattern, 0) == 1 ? 0 : 1;
-    found.waves = find_lost_waves(patches.stacks, variances, {upper_green, 3 - upper_green});
+    constexpr std::size_t kGroups = 8;
+    std::vector<BlurMeter> meters(kGroups, BlurMeter(2));
+    parallel_each(kGroups, [&](int group) {
+        for (auto i = static_cast<std::size_t>(group); i < patches.stacks.size(); i += kGroups)
+            meters[static_cast<std::size_t>(group)].add(
+                patches.stacks[i], found.noise.at(patches.corners[i].x, patches.corners[i].y, patches.stacks[i]));
+    });
+    for (const BlurMeter& meter : meters) found.blur.add(meter);
     return found;
 }
 
 void LostDetail::restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const {
-    constexpr int kFew = 1000, kMany = 3000; // patches: to see blur, and to measure it
-    constexpr int kSmall = 128;              // cells across: such pictures have too few
+    constexpr int kSmall = 128; // cells across: such pictures have too few patches
     // Sharp frames that lie a little apart lose fine structure too.
-    const float sharp = blurred_ ? 0.95f : 0.8f;
-    if (frames_ == 0 || param_.halfCols < kSmall || look(reference, mean, kFew).waves.kept >= sharp) return;
-    const Findings found = look(reference, mean, kMany);
-    if (found.waves.kept < sharp) give_back(found, reference, mean, spare);
+    const float sharp = blurred_ ? 0.95f : 0.9f;
+    if (frames_ == 0 || param_.halfCols < kSmall) return;
+    const Findings found = look(reference, mean);
+    if (found.blur.kept() < sharp) give_back(found, reference, mean, spare);
 }
 
 void LostDetail::give_back(const Findings& found, const OclMem& reference, const OclMem& mean,
@@ -133,7 +136,7 @@ void LostDetail::give_back(const Findings& found, const OclMem& reference, const
     const gpu::Shape yuv = shape_of(mean, 3), cells = shape_of(counted_);
     const OclMem back = spare.viewed_as(env_, cells.rows, 4 * cells.pitch, Elem::kI16);
     const OclMem products = spare.viewed_as(env_, cells.rows, 2 * cells.pitch, Elem::kF32, aligned(back.byte_size()));
-    const OclMem lost = upload(env_, found.waves.lost), variance = upload(env_, found.noise.in_the_middle());
+    const OclMem lost = upload(env_, found.blur.shown(1)), variance = upload(env_, found.noise.in_the_middle());
     bool first = true;
     for (const int top : {-kWaves / 2, 0})
         for (const int left : {-kWaves / 2, 0}) {

@@ -8,7 +8,7 @@
 
 #include "plexo/frame.h"
 #include "plexo/plexo_tuning.h"
-#include "raw/lost_waves.h"
+#include "raw/blur_meter.h"
 #include "raw/patch_noise.h"
 
 namespace nyxe::plexo {
@@ -26,10 +26,10 @@ public:
 private:
     // What patches from all over the picture tell.
     struct Findings {
-        raw::LostWaves waves;
+        raw::BlurMeter blur;
         raw::PatchNoise noise;
     };
-    Findings look(const OclMem& reference, const OclMem& mean, int patches) const;
+    Findings look(const OclMem& reference, const OclMem& mean) const;
 
     std::vector<std::int16_t> cut_patches(const OclMem& reference, const OclMem& mean,
                                           const std::vector<cv::Point>& corners) const;

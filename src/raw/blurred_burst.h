@@ -7,76 +7,35 @@
 #include <cstddef>
 #include <vector>
 
-#include "raw/waves.h"
+#include "raw/blur_meter.h"
 
 namespace nyxe::raw {
-
-using ColourValues = std::array<float, 4>; // by position in the Bayer cell
-
-// One patch of the scene as every frame shows it; the first one is the reference.
-class PatchStack {
-public:
-    explicit PatchStack(std::size_t frames) : waves_(frames), means_(frames) {}
-
-    std::size_t size() const { return waves_.size(); }
-    const Waves& waves(std::size_t frame, std::size_t colour) const { return waves_[frame][colour]; }
-    float mean(std::size_t frame, std::size_t colour) const { return means_[frame][colour]; }
-
-    // read(x, y) returns the sample of that colour in a cell of the patch.
-    template <class Read> void load(std::size_t frame, std::size_t colour, Read&& read) {
-        Waves samples;
-        for (int y = 0; y < kWaves; ++y)
-            for (int x = 0; x < kWaves; ++x) samples.values[y][x] = static_cast<float>(read(x, y));
-        take(samples, frame, colour);
-    }
-
-private:
-    // The mean is kept apart: it would leak into the slow waves, and blur does not change it.
-    void take(Waves& samples, std::size_t frame, std::size_t colour);
-
-    std::vector<std::array<Waves, 4>> waves_;
-    std::vector<ColourValues> means_;
-};
-
-// The variance of the noise of samples, from the finest waves of their patch: they hold little else.
-float noise_in(const Waves& waves);
 
 // How each frame of the burst is blurred beside the reference, and what follows for the merge.
 class BurstBlur {
 public:
-    // For one degree of texture.
-    struct Frame {
-        WaveFilter shown; // what of the reference the frame shows
-        WaveFilter taken; // how much of the frame the merge takes
-        WaveFilter given; // and how much of the reference for it
-    };
-    struct Shares {
-        std::vector<Frame> frames;
-        float noise = 1; // share of a single frame's variance that is left
-    };
-
-    float kept = 1;    // of its fine structure, that a frame shows on average
-    float texture = 0; // usual strength of fine structure, beside the expected noise
-    std::vector<Shares> shares;
-
-    // By the patch's fine structure, in units of the expected noise.
-    const Shares& for_texture(float found) const;
-};
-
-// Looks at patches from all over the picture.
-class BlurMeter {
-public:
-    explicit BlurMeter(std::size_t frames) : own_(frames), mirrored_(frames) {}
-
-    void add(const PatchStack& patch, const ColourValues& variances);
-    void add(const BlurMeter& other);
+    BurstBlur() = default;
 
     // `careful` tells how much worse lost detail is than noise.
-    BurstBlur result(double careful) const;
+    BurstBlur(const BlurMeter& meter, std::size_t frames, float careful);
 
-private:
-    std::vector<Waves> own_, mirrored_; // products with the reference's waves
-    float patches_ = 0;
+    struct Frame {
+        WaveFilter shown; // what of the reference the frame shows
+        WaveFilter taken; // how much of the frame the merge takes where there is texture
+        WaveFilter given; // and how much of the reference for it
+    };
+
+    // What a wave of the plain mean of all frames lacks, and the cost of making up for it.
+    struct Wave {
+        float lost = 0;    // squared share of it, times how much worse that is than noise
+        float plain = 1;   // share of a single frame's variance that is left in the plain mean,
+        float careful = 1; // when frames count by what they show,
+        float common = 1;  // and that both have in common
+    };
+
+    float kept = 1; // of its fine structure, that a frame shows on average
+    std::vector<Frame> frames;
+    std::array<std::array<Wave, kWaves>, kWaves / 2> waves{}; // as WaveTable
 };
 
 // What noise does not explain.

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <vector>
 
-#include "raw/blurred_burst.h"
+#include "raw/patch_stack.h"
 
 namespace nyxe::raw {
 

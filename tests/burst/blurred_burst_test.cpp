@@ -73,7 +73,7 @@ TEST(BlurredBurst, MergesKeepTheSharpFramesDetail) {
             const EveryMerge::Merged merged = merge(mode, capture, sharpest(capture));
             ASSERT_EQ(merged.result, KEL_NYXE_OK);
             EXPECT_GT(merged.score.detail, (blur > 10 ? 0.9 : 0.93) * best.score.detail);
-            EXPECT_GT(merged.score.gain, (blur > 10 ? 0.72 : 0.8) * best.score.gain);
+            EXPECT_GT(merged.score.gain, (blur > 10 ? 0.77 : 0.82) * best.score.gain);
             EXPECT_LT(merged.score.worse, 0.005);
         }
     }

@@ -88,7 +88,7 @@ int inside(int at, int count) { return clamp(at < 0 ? -1 - at : at < count ? at 
 // each column of its cells, or for each row.
 kernel __attribute__((reqd_work_group_size(WAVE_PATCH * PATCHES_IN_GROUP, 1, 1))) void
 Knl_find_lost(global const short* reference, Shape yuv, global const ushort* counted, Shape cells, int others,
-              CellColours colours, WavePatches patches, global const float* lost, global const float4* noise,
+              CellColours colours, WavePatches patches, global const float* shown, global const float4* noise,
               global short* back) {
     local float4 all_waves[PATCHES_IN_GROUP][WAVE_PATCH][WAVE_PATCH];
     local float4 all_sums[PATCHES_IN_GROUP][WAVE_PATCH];
@@ -140,7 +140,7 @@ Knl_find_lost(global const short* reference, Shape yuv, global const ushort* cou
     barrier(CLK_LOCAL_MEM_FENCE);
 
     for (int down = 0; down < HALF; ++down)
-        all_shares[own][down][i] = i > 0 ? given_back(strengths, lost[down * WAVE_ROW + i], down, i, others) : 0.0f;
+        all_shares[own][down][i] = i > 0 ? given_back(strengths, 1.0f - shown[down * WAVE_ROW + i], down, i, others) : 0.0f;
     barrier(CLK_LOCAL_MEM_FENCE);
     if (i <= HALF)
         for (int down = 0; down <= HALF; ++down) weaken(waves, all_shares[own], down, i);

@@ -1,4 +1,4 @@
-#include "raw/lost_waves.h"
+#include "raw/blur_meter.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +11,7 @@ namespace {
 constexpr int kReach = 4; // cells to each side that the hand blurs across
 constexpr float kNoise = 4;
 
-// Patches of a random texture with noise, sharp and as a mean that was blurred across.
+// Patches of a random texture with noise, sharp and blurred across.
 std::vector<PatchStack> patches_of(float texture, bool blurred) {
     std::mt19937 random(1);
     std::normal_distribution<float> normal;
@@ -40,26 +40,28 @@ std::vector<PatchStack> patches_of(float texture, bool blurred) {
     return patches;
 }
 
-LostWaves find(const std::vector<PatchStack>& patches) {
+BlurMeter measured(const std::vector<PatchStack>& patches) {
     constexpr float kVariance = kNoise * kNoise;
-    return find_lost_waves(
-        patches, std::vector<ColourValues>(patches.size(), {kVariance, kVariance, kVariance, kVariance}), {1, 2});
+    BlurMeter meter(2);
+    for (const PatchStack& patch : patches) meter.add(patch, {kVariance, kVariance, kVariance, kVariance});
+    return meter;
 }
 
 } // namespace
 
-TEST(LostWaves, AreThoseAlongTheWayOfTheHand) {
+TEST(BlurMeter, FindsWavesLostAlongTheWayOfTheHand) {
     constexpr std::size_t kMiddle = kWaves / 2; // the column of waves that run straight down
-    const LostWaves found = find(patches_of(8, true));
-    EXPECT_LT(found.kept, 0.7);
-    EXPECT_GT(found.lost[0][kMiddle + 4], 0.7);
-    EXPECT_GT(found.lost[0][kMiddle - 4], 0.7);
-    EXPECT_LT(found.lost[5][kMiddle], 0.2);
+    const BlurMeter meter = measured(patches_of(8, true));
+    EXPECT_LT(meter.kept(), 0.7);
+    const WaveTable shown = meter.shown(1);
+    EXPECT_LT(shown[0][kMiddle + 4], 0.3);
+    EXPECT_LT(shown[0][kMiddle - 4], 0.3);
+    EXPECT_GT(shown[5][kMiddle], 0.8);
 }
 
-TEST(LostWaves, AreNoneInSharpFramesNorInNothing) {
-    EXPECT_GT(find(patches_of(8, false)).kept, 0.95);
-    EXPECT_EQ(find({}).kept, 1);
+TEST(BlurMeter, FindsNoBlurInSharpFramesNorInNothing) {
+    EXPECT_GT(measured(patches_of(8, false)).kept(), 0.95);
+    EXPECT_EQ(measured({}).kept(), 1);
 }
 
 } // namespace nyxe::raw

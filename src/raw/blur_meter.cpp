@@ -1,0 +1,90 @@
+#include "raw/blur_meter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace nyxe::raw {
+
+namespace {
+
+constexpr int kHalf = kWaves / 2;
+
+template <class Body> void each_wave(Body&& body) {
+    for (int down = 0; down < kHalf; ++down)
+        for (int across = 1 - kHalf; across < kHalf; ++across)
+            if (down != 0 || across != 0) body(down, across);
+}
+
+float& at(WaveTable& table, int down, int across) {
+    return table[static_cast<std::size_t>(down)][static_cast<std::size_t>(kHalf + across)];
+}
+float at(const WaveTable& table, int down, int across) {
+    return table[static_cast<std::size_t>(down)][static_cast<std::size_t>(kHalf + across)];
+}
+
+// Pictures have the less structure the finer it is, about by the square.
+float fineness(int down, int across) { return static_cast<float>(down * down + across * across); }
+
+// In the dark, chance may look like blur: less than `doubt` does not count.
+float share_kept(float own, float mixed, float doubt) {
+    constexpr float kNothing = 1e-9f; // without patches nothing is lost
+    return std::clamp((mixed + doubt + kNothing) / (std::max(own, 0.0f) + doubt + kNothing), 0.0f, 1.0f);
+}
+
+} // namespace
+
+void BlurMeter::add(const PatchStack& patch, const ColourValues& variances) {
+    float strength = 0; // beside the noise
+    for (std::size_t colour = 0; colour < 4; ++colour)
+        for (const auto& row : patch.waves(0, colour).values)
+            for (const float wave : row) strength += wave * wave / (kWaves * kWaves * variances[colour]);
+    // Few strong edges must not speak for the whole picture.
+    const float share = 1 / std::max(strength, 1.0f);
+    squares_ += share * share;
+    const CommonWaves reference(patch, 0, variances);
+    reference.add_products(reference, share, products_[0]);
+    for (std::size_t i = 1; i < patch.size(); ++i)
+        reference.add_products(CommonWaves(patch, i, variances), share, products_[i]);
+}
+
+void BlurMeter::add(const BlurMeter& other) {
+    squares_ += other.squares_;
+    for (std::size_t i = 0; i < products_.size(); ++i)
+        each_wave(
+            [&](int down, int across) { at(products_[i], down, across) += at(other.products_[i], down, across); });
+}
+
+// Of a weighted sum of products, whose weights have this sum of squares, where there is nothing but noise.
+float BlurMeter::error(double squares) const {
+    return static_cast<float>(std::sqrt(static_cast<double>(squares_) * squares / 12));
+}
+
+float BlurMeter::kept() const {
+    constexpr int kFine = 3, kClear = 6; // periods a patch: faster waves hardly stand out from the noise
+    const float others = static_cast<float>(products_.size()) - 1;
+    float own = 0, mixed = 0, squares = 0;
+    each_wave([&](int down, int across) {
+        const int periods = down + std::abs(across);
+        if (periods < kFine || periods > kClear) return;
+        const float weight = fineness(down, across);
+        own += weight * at(products_[0], down, across);
+        for (std::size_t i = 1; i < products_.size(); ++i) mixed += weight * at(products_[i], down, across) / others;
+        squares += weight * weight;
+    });
+    return share_kept(own, mixed, error(squares));
+}
+
+WaveTable BlurMeter::shown(std::size_t frame) const {
+    // A single wave says too little, so its neighbours have a say.
+    constexpr double kNeighbours = 0.14; // the sum of their squared shares
+    const WaveTable own = with_neighbours(products_[0], fineness), mixed = with_neighbours(products_[frame], fineness);
+    WaveTable result{};
+    each_wave([&](int down, int across) {
+        at(result, down, across) = share_kept(at(own, down, across), at(mixed, down, across), error(kNeighbours));
+    });
+    at(result, 0, 0) = 1;
+    return result;
+}
+
+} // namespace nyxe::raw

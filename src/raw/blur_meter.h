@@ -1,0 +1,33 @@
+// How frames are blurred beside a sharp one, from patches all over the picture.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "raw/common_waves.h"
+
+namespace nyxe::raw {
+
+class BlurMeter {
+public:
+    // The first one is the sharp one.
+    explicit BlurMeter(std::size_t frames) : products_(frames) {}
+
+    // `variances` are those of the noise.
+    void add(const PatchStack& patch, const ColourValues& variances);
+    void add(const BlurMeter& other);
+
+    // Share of its fine structure that a frame shows on average.
+    float kept() const;
+
+    // Share of each wave that a frame shows.
+    WaveTable shown(std::size_t frame) const;
+
+private:
+    float error(double squares) const;
+
+    std::vector<WaveTable> products_{}; // with the sharp frame's waves
+    float squares_ = 0;                 // of the patches' shares
+};
+
+} // namespace nyxe::raw

@@ -1,0 +1,41 @@
+#include "raw/patch_stack.h"
+
+#include <cmath>
+
+namespace nyxe::raw {
+
+float noise_in(const Waves& waves) {
+    constexpr int kHalf = kWaves / 2, kFinest = kWaves - 4;
+    constexpr float kWhiteNoise = 0.25f; // variance of a wave's strength where that of the samples is 1
+    float sum = 0;
+    int count = 0;
+    for (int y = 0; y < kWaves; ++y)
+        for (int x = 0; x < kWaves; ++x) {
+            const auto periods = [](int wave) { return wave == kHalf ? kHalf : wave % kHalf; };
+            if (periods(y) + periods(x) < kFinest) continue;
+            sum += waves.values[y][x] * waves.values[y][x];
+            ++count;
+        }
+    return sum / (kWhiteNoise * static_cast<float>(count));
+}
+
+void PatchStack::take(Waves& samples, std::size_t frame, std::size_t colour) {
+    static const std::array<float, kWaves> weights = [] {
+        std::array<float, kWaves> result{};
+        float sum = 0;
+        for (int i = 0; i < kWaves; ++i) sum += std::sqrt(patch_share(i));
+        for (int i = 0; i < kWaves; ++i) result[static_cast<std::size_t>(i)] = std::sqrt(patch_share(i)) / sum;
+        return result;
+    }();
+    std::array<float, kWaves> columns{};
+    for (std::size_t y = 0; y < kWaves; ++y)
+        for (std::size_t x = 0; x < kWaves; ++x) columns[x] += weights[y] * samples.values[y][x];
+    float mean = 0;
+    for (std::size_t x = 0; x < kWaves; ++x) mean += weights[x] * columns[x];
+    for (auto& row : samples.values)
+        for (float& sample : row) sample -= mean;
+    means_[frame][colour] = mean;
+    to_waves(samples, waves_[frame][colour]);
+}
+
+} // namespace nyxe::raw
