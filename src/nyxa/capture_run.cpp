@@ -95,7 +95,7 @@ int CaptureRun::run_stages() {
     timed("align", [&] { align(); });
     if (!highlights_.empty()) timed("denoise darker", [&] { take_back(noisy, darker, set_.tuning.ai_intensity_low); });
     set_.keep_reference_alone();
-    if (!cancelled_ && !has_faces()) timed("warp", [&] { prepare_fusion(); });
+    if (!cancelled_) timed("warp", [&] { move_darker(); });
     passed(9);
     if (ask_caller(10)) return KEL_NYXE_ERR_CANCELLED;
     timed("denoise merged", [&] { take_back_merged(); });

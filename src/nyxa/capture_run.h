@@ -61,7 +61,7 @@ private:
     void correct_exposures();
     int merge();
     void align();
-    void prepare_fusion();
+    void move_darker();
     bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
     void find_people_and_prepare();
     void take_back_merged();
@@ -99,6 +99,7 @@ private:
     cv::Mat gain_map_;
     cv::Mat highlights_;                    // the denoiser may still look at them when a stage has failed
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
+    std::vector<cv::Mat> moved_;            // the darker exposures, in place
     DarkerExposures darker_;
     float ex_dgain_ = 1;     // how many times as dark the denoiser shall see the merged frame
     bool corrected_ = false; // the exposures have no black level and lens shading any more

@@ -125,24 +125,26 @@ void CaptureRun::align() {
     if (!alone) param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
 }
 
+void CaptureRun::move_darker() {
+    if (!bracket_ || set_.tuning.one_exposure != 0) return;
+    std::vector<cv::Mat> spares;
+    for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
+    moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
+    uncover_windows(moved_, bracket_->exposures);
+    mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
+    // The denoiser has had only the exposure next to the reference.
+    const bool noisy = engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && moved_.size() > 1);
+    prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning, noisy);
+    if (!has_faces()) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
+}
+
 // People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
 void CaptureRun::find_people_and_prepare() {
     if (!bracket_ || !has_faces()) return;
     bracket_->people = find_people(bracket_->exposures, merged(), param_.faceInfo, set_.tuning);
     record_.portrait = bracket_->people.mask;
-    if (!stopped()) prepare_fusion();
-}
-
-void CaptureRun::prepare_fusion() {
-    if (!bracket_ || set_.tuning.one_exposure != 0) return;
-    std::vector<cv::Mat> spares;
-    for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
-    std::vector<cv::Mat> darker = raw_warp(set_.frames, bracket_->exposures, spares);
-    uncover_windows(darker, bracket_->exposures);
-    mend_bright_ghosts(darker, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
-    // The denoiser has had only the exposure next to the reference.
-    const bool noisy = engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && darker.size() > 1);
-    darker_ = pre_linear_fusion(*bracket_, darker, reference(), set_.tuning, noisy);
+    if (set_.tuning.one_exposure == 0 && !stopped())
+        darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
 }
 
 void CaptureRun::lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, View<const std::uint8_t> shown,

@@ -1,5 +1,7 @@
 #include "nyxa/tuning/tuning.h"
 
+#include <set>
+
 #include <gtest/gtest.h>
 
 namespace nyxe {
@@ -98,6 +100,19 @@ TEST(Tuning, ModesByGainLightAndFaces) {
     EXPECT_FLOAT_EQ(tune({.mode = 2323, .lux = 530, .faces = true}).csvar, 0.36f + 1 + 1);
     EXPECT_FLOAT_EQ(tune({.mode = 528, .gain = 310, .sensor_gain = 16}).lsc_strength, 0.1f);
     EXPECT_FLOAT_EQ(tune({.mode = 528, .gain = 300, .sensor_gain = 16}).lsc_strength, 0.5f);
+}
+
+// Where there is no GPU. VANTO is better and quicker, so whoever doesn't ask for the other gets it.
+TEST(Tuning, FewModesMergePatchByPatch) {
+    std::set<int> by_patches[2];
+    for (const int state : {2, 3})
+        for (int mode = 0; mode < 6000; ++mode)
+            if (tune({.mode = mode, .state = state}).merge_mode != MergeMode::kVanto)
+                by_patches[state - 2].insert(mode);
+    std::set<int> expected = {513, 514, 2315, 2317, 2322, 2323, 2326, 2327, 2331, 2332, 2333, 2334};
+    EXPECT_EQ(by_patches[1], expected);
+    expected.insert(2330);
+    EXPECT_EQ(by_patches[0], expected);
 }
 
 TEST(Tuning, TheCallersValuesWinWithinTheirRange) {

@@ -26,6 +26,8 @@ constexpr int kPreFusedBits = 15;
 constexpr int kFusedBits = 18;
 constexpr float kNoiseDeviations = 3; // detail below this is taken for noise
 
+float to_15_bits(int depth) { return std::exp2(static_cast<float>(kPreFusedBits - depth)); }
+
 auto* blend_for(const effect_param& tuning) { return tuning.demosaic_mode != 0 ? blend_colours : blend_exposures; }
 
 std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_RAWImage& reference,
@@ -93,26 +95,29 @@ void take_merged_alone(const Exposure& merged, ToneMap& tone, cv::Mat& fused) {
 
 } // namespace
 
+void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
+                     const effect_param& tuning, bool noisy) {
+    if (!use_darkest(bracket, tuning)) return;
+    cv::Mat darkest = darker[0];
+    scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits(depth));
+    if (noisy) wavelet_denoise_by_noise(darkest, kNoiseDeviations * tuning.wavelet_threshold, kPreFusedBits);
+}
+
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
-                                  const _tag_RAWImage& reference, const effect_param& tuning, bool noisy) {
+                                  const _tag_RAWImage& reference, const effect_param& tuning) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     const std::vector<cv::Mat> weights = exposure_weights(bracket, reference, tuning);
-    const float to_15_bits = std::exp2(static_cast<float>(kPreFusedBits - reference.depth));
     DarkerExposures result = {darker.back(), 0, weights.back()};
     if (!use_darkest(bracket, tuning)) {
         PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");
         result.darkest = 1;
-        scaleRaw(result.samples, result.samples, kPreFusedBits, to_15_bits);
+        scaleRaw(result.samples, result.samples, kPreFusedBits, to_15_bits(reference.depth));
         return result;
     }
-
-    cv::Mat darkest = darker[0];
-    scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits);
-    if (noisy) wavelet_denoise_by_noise(darkest, kNoiseDeviations * tuning.wavelet_threshold, kPreFusedBits);
     if (darker.size() == 1) return result;
     const cv::Mat windows = find_still_windows(bracket.exposures[0], bracket.exposures[1]);
-    const float gain = to_15_bits * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
-    blend_for(tuning)({darkest, 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
+    const float gain = to_15_bits(reference.depth) * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
+    blend_for(tuning)({darker[0], 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
                       measure_moved_lights(bracket.masks.ghosts, windows, bracket.exposures[0].brightest),
                       reference.bayer, result.samples);
     return result;

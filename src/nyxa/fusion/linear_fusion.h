@@ -19,10 +19,14 @@ struct DarkerExposures {
     cv::Mat weights;         // of the reference against them: 0..128, thumbnail size
 };
 
-// `darker` are the aligned frames below the reference, whose samples are rewritten, `reference` its own frame.
-// `noisy` says that no denoiser has seen the darkest.
+// `darker` are the aligned frames below the reference, whose samples are rewritten. The darkest is brought to its scale
+// first, and calmed when it is `noisy`, as no denoiser has seen it. That can be done before people are found.
+void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
+                     const effect_param& tuning, bool noisy);
+
+// `reference` is its own frame.
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
-                                  const _tag_RAWImage& reference, const effect_param& tuning, bool noisy);
+                                  const _tag_RAWImage& reference, const effect_param& tuning);
 
 enum class FusionResult {
     kFused,

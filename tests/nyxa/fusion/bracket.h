@@ -74,7 +74,8 @@ public:
     }
 
     DarkerExposures prepare(const Exposures& aligned) const {
-        return pre_linear_fusion(aligned.bracket, aligned.darker, reference(), tuning_, aligned.darker.size() > 1);
+        prepare_darkest(aligned.bracket, aligned.darker, reference().depth, tuning_, aligned.darker.size() > 1);
+        return pre_linear_fusion(aligned.bracket, aligned.darker, reference(), tuning_);
     }
 
     const _tag_RAWImage& reference() const { return frames_.back(); }
