@@ -1,5 +1,5 @@
-// Large lights that stand still, such as windows: the longest exposure clips them, a darker one knows how they look. But
-// who walks past them hides another part of them in every frame.
+// Large lights that stand still, such as windows: the longest exposure clips them, a darker one knows how they look.
+// But who walks past them hides another part of them in every frame.
 #pragma once
 
 #include <vector>
