@@ -88,10 +88,10 @@ int CaptureRun::run_stages() {
     else
         copy_plane(noisy.view(), darker.view());
     if (stopped()) return KEL_NYXE_ERR_CANCELLED;
-    if (const int result = timed("merge", [&] { return merge(); })) return result;
+    const auto denoise_merged = [&] { lend(output_frame(), merged(), {}, gain_for_denoiser(merged())); };
+    if (const int result = timed("merge", [&] { return merge(denoise_merged); })) return result;
     if (ask_caller(7)) return KEL_NYXE_ERR_CANCELLED;
 
-    lend(output_frame(), merged(), {}, 1 / ex_dgain_);
     timed("align", [&] { align(); });
     if (!highlights_.empty()) timed("denoise darker", [&] { take_back(noisy, darker, set_.tuning.ai_intensity_low); });
     set_.keep_reference_alone();

@@ -14,6 +14,7 @@
 //   mf_frames[1..]                       scratch after the merge
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -59,7 +60,7 @@ private:
     // The stages, in their order.
     int preprocess_frames();
     void correct_exposures();
-    int merge();
+    int merge(std::function<void()> ready = {}); // calls it as soon as the merged frame is there
     void align();
     void move_darker();
     bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
@@ -101,7 +102,6 @@ private:
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
     std::vector<cv::Mat> moved_;            // the darker exposures, in place
     DarkerExposures darker_;
-    float ex_dgain_ = 1;     // how many times as dark the denoiser shall see the merged frame
     bool corrected_ = false; // the exposures have no black level and lens shading any more
     bool cancelled_ = false;
     bool wrote_output_ = false;

@@ -72,7 +72,7 @@ void CaptureRun::correct_exposures() {
     passed(2);
 }
 
-int CaptureRun::merge() {
+int CaptureRun::merge(std::function<void()> ready) {
     const auto ask_run = [](std::int64_t done, std::int64_t all, void* run) {
         return static_cast<CaptureRun*>(run)->ask(done, all);
     };
@@ -85,7 +85,8 @@ int CaptureRun::merge() {
                     .output = output_,
                     .callback = ask_run,
                     .callback_parameter = this,
-                    .digital_gain = 1};
+                    .digital_gain = 1,
+                    .ready = std::move(ready)};
     // The GPU has a map of its own, and little memory to spare meanwhile.
     const auto merge_by = [&](MergeMode mode) {
         if (mode == MergeMode::kPlexo) {
@@ -96,23 +97,22 @@ int CaptureRun::merge() {
         }
         return multi_frames_denoise(job, mode);
     };
-    MergeResult result;
+    int result = kUnavailable;
     for (const MergeMode mode : choose_merges(engine_, param_, set_.tuning)) {
         result = merge_by(mode);
-        logPrint(PRAX_qv::kInfo, "merge by %s: result %d", name_of(mode), result.code);
-        if (result.code != kUnavailable) break;
+        logPrint(PRAX_qv::kInfo, "merge by %s: result %d", name_of(mode), result);
+        if (result != kUnavailable) break;
         PRAX_qv::notice("the merge by %s is not available now", name_of(mode));
     }
-    if (result.code == kGpuFailed) {
+    if (result == kGpuFailed) {
         PRAX_qv::notice("the GPU failed: from now on the processor merges");
         engine_.use_plexo = false;
     }
     gain_map_.release();
     return_spare_memory(); // the next stages need less of it, and other memory
-    ex_dgain_ = result.ex_dgain;
-    wrote_output_ |= result.code == KEL_NYXE_OK;
+    wrote_output_ |= result == KEL_NYXE_OK;
     passed(5);
-    return result.code;
+    return result;
 }
 
 void CaptureRun::align() {

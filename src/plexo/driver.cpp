@@ -109,6 +109,7 @@ void OclMfState::merge_frame(const HostFrame* next) {
 void OclMfState::finish() {
     mean_.OclNormalize(reference_.yuv, frame_.yuv, output_);
     env_.finish();
+    input_ = {}; // the caller's
     if (output_.over_host_memory())
         output_.publish_to_host(env_);
     else

@@ -100,7 +100,9 @@ int run_on_gpu(plexo::OclEnv& env, const plexo::plexo_tuning& tuning, const plex
         const StepTimer timer(param, "normalize");
         state.finish();
     }
-    return env.failed() ? kGpuFailed : KEL_NYXE_OK;
+    if (env.failed()) return kGpuFailed;
+    if (param.finished != nullptr) param.finished(param.userParam);
+    return KEL_NYXE_OK;
 }
 
 } // namespace

@@ -39,6 +39,8 @@ struct plexo_param {
     std::int32_t fds[kMaxFrames + 1] = {};
 
     KEL_NYXE_ProgressCallback callback = nullptr; // asked before and within frames; 6 ends the merge there
+    // Called when the output holds the merged frames, before the GPU's memory is given back, which takes a while.
+    void (*finished)(void* userParam) = nullptr;
     void* userParam = nullptr;
 };
 

@@ -46,7 +46,7 @@ public:
         output.pitches[0] = static_cast<int>(merged.samples.step);
         MergeJob job = {engine_, frames, static_cast<int>(frames.size()), gains, param, tuning, output, nullptr,
                         nullptr, 1};
-        merged.result = multi_frames_denoise(job, mode).code;
+        merged.result = multi_frames_denoise(job, mode);
         merged.area = param.out_rect;
         if (merged.result != KEL_NYXE_OK) return merged;
         tools::Capture untouched = capture;

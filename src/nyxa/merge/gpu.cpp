@@ -14,9 +14,11 @@
 namespace nyxe {
 namespace {
 
-// Hands the merge's questions on to the caller. A cancelled merge ends early but doesn't say so: this remembers it.
+// Hands the merge's questions and its picture on to the caller. A cancelled merge ends early but doesn't say so: this
+// remembers it.
 struct Caller {
-    const MergeJob& job;
+    MergeJob& job;
+    View<const std::uint16_t> merged; // B, G and R
     bool cancelled = false;
 
     static std::int64_t ask(std::int64_t done, std::int64_t all, void* parameter) {
@@ -25,6 +27,16 @@ struct Caller {
         const std::int64_t answer = caller.job.callback(done, all, caller.job.callback_parameter);
         caller.cancelled |= static_cast<std::int32_t>(answer) == KEL_NYXE_ERR_CANCELLED;
         return answer;
+    }
+
+    static void take(void* parameter) {
+        const auto& [job, merged, cancelled] = *static_cast<Caller*>(parameter);
+        if (cancelled) return;
+        const _tag_RAWImage& reference = job.frames[0];
+        BGRInvert2bayer(merged, reference.view(), reference.bayer);
+        copy_plane(reference.view(), raw_view(job.output));
+        narrow_valid_area(job.param.out_rect, {0, 0, reference.width, reference.height});
+        job.hand_over();
     }
 };
 
@@ -76,16 +88,12 @@ int run_plexo(MergeJob& job) {
     plexo_param& plexo = job.engine.plexo;
     describe_scene(job, plexo);
     describe_images(job, merged, plexo);
-    Caller caller{job};
+    Caller caller{job, {reinterpret_cast<const std::uint16_t*>(merged.data()), 3 * width, height}};
     plexo.callback = Caller::ask;
+    plexo.finished = Caller::take;
     plexo.userParam = &caller;
     if (const int result = plexo_process(&plexo); result != KEL_NYXE_OK) return result;
     if (caller.cancelled) return KEL_NYXE_ERR_CANCELLED;
-
-    const View<const std::uint16_t> picture(reinterpret_cast<const std::uint16_t*>(merged.data()), 3 * width, height);
-    BGRInvert2bayer(picture, reference.view(), reference.bayer);
-    copy_plane(reference.view(), raw_view(job.output));
-    narrow_valid_area(job.param.out_rect, {0, 0, width, height});
     PRAX_qv::logPrint(2, "plexo out");
     return KEL_NYXE_OK;
 }

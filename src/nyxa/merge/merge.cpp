@@ -10,8 +10,6 @@ namespace nyxe {
 
 namespace {
 
-constexpr float kLargestDenoiserGain = 1024;
-
 int launch(MergeJob& job, MergeMode mode) {
     switch (mode) {
     case MergeMode::kVanto: return mfdenoise(job);
@@ -43,21 +41,23 @@ const char* name_of(MergeMode mode) {
     return "";
 }
 
-MergeResult multi_frames_denoise(MergeJob& job, MergeMode mode) {
+int multi_frames_denoise(MergeJob& job, MergeMode mode) {
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "multi_frames_denoise in, mf_mode=%d", static_cast<int>(mode));
     const _tag_RAWImage& merged = job.frames[0];
     job.digital_gain = merged.ispGain * std::max(merged.adrc_gain, 1.0f);
-    MergeResult result = {launch(job, mode)};
-    if (result.code != KEL_NYXE_OK) return result;
-
-    const float total_gain = merged.sensorGain * merged.ispGain * merged.adrc_gain;
-    const bool b_dgain_clip = total_gain > kLargestDenoiserGain;
-    if (b_dgain_clip) result.ex_dgain = total_gain / kLargestDenoiserGain;
-    PRAX_qv::logPrint(PRAX_qv::kDebug, "b_dgain_clip: %d, mf_dgain: %f, ex_dgain: %f\n", b_dgain_clip,
-                      merged.ispGain * merged.adrc_gain / result.ex_dgain, result.ex_dgain);
+    const int result = launch(job, mode);
+    if (result == KEL_NYXE_OK) job.hand_over();
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return result;
+}
+
+float gain_for_denoiser(const _tag_RAWImage& merged) {
+    constexpr float kLargest = 1024;
+    const float total_gain = merged.sensorGain * merged.ispGain * merged.adrc_gain;
+    const bool b_dgain_clip = total_gain > kLargest;
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "b_dgain_clip: %d, total gain: %f\n", b_dgain_clip, total_gain);
+    return b_dgain_clip ? kLargest / total_gain : 1;
 }
 
 } // namespace nyxe

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <utility>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -25,6 +27,11 @@ struct MergeJob {
     KEL_NYXE_ProgressCallback callback;
     void* callback_parameter;
     float digital_gain;
+    std::function<void()> ready = {}; // called once the merged frame is there, while the merge still tidies up
+
+    void hand_over() {
+        if (ready) std::exchange(ready, {})();
+    }
 
     // Asks the caller.
     bool cancelled() const {
@@ -47,11 +54,10 @@ std::vector<MergeMode> choose_merges(const Engine& engine, const DSKMG_Param& pa
 
 const char* name_of(MergeMode mode);
 
-struct MergeResult {
-    int code = 0;       // of the launcher
-    float ex_dgain = 1; // how many times as dark the denoiser shall see the frame: a total gain of 1024 at most
-};
+// Returns the code of the launcher.
+int multi_frames_denoise(MergeJob& job, MergeMode mode);
 
-MergeResult multi_frames_denoise(MergeJob& job, MergeMode mode);
+// How many times as bright the denoiser shall see the merged frame: it knows total gains up to 1024.
+float gain_for_denoiser(const _tag_RAWImage& merged);
 
 } // namespace nyxe
