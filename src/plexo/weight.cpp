@@ -112,11 +112,11 @@ OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& refere
 
     const gpu::Shape shape = shape_of(frame.lum);
     env_.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", {quarters(shape.cols), shape.rows}, {32, 1}, diff_,
-                boxSum_, shape);
+                noiseRef_, boxSum_, shape);
     OclMem weight = frame.lum; // which is gone from here on
     const gpu::Grid patches = search.trust_points();
     env_.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", {eighths(shape.cols), shape.rows}, {128, 4}, boxSum_,
-                noiseRef_, reference.lum, weight, shape, patches.cols > 0 ? search.trust() : noiseRef_, patches);
+                diff_, noiseRef_, reference.lum, weight, shape, patches.cols > 0 ? search.trust() : noiseRef_, patches);
     return weight;
 }
 

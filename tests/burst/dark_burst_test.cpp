@@ -167,7 +167,7 @@ TEST(DarkBurst, HasNoNoisyRingsAroundLetters) {
         cv::meanStdDev(greens, mean, deviation);
         return deviation[0];
     };
-    for (const MergeMode mode : {MergeMode::kMf, MergeMode::kLumfa}) {
+    for (const MergeMode mode : {MergeMode::kPlexo, MergeMode::kMf, MergeMode::kLumfa}) {
         const EveryMerge::Merged merged = every_merge()(mode, capture);
         ASSERT_EQ(merged.result, KEL_NYXE_OK);
         EXPECT_LT(noise(merged.samples, 3, 12), 1.1 * noise(merged.samples, 28, 40)) << name_of(mode);

@@ -173,6 +173,25 @@ kernel void Knl_follow_camera(global const uchar* reference, global const uchar*
 #define FLICKER 0.01f      // of the gray level: what lamps do
 #define CLIPPED_NOISE 0.3f // of the difference: where noise ends at black, it lifts the mean
 #define CLEAR_SHIFT 12.0f  // in variances of the mean; counts half
+#define NOISY 8.0f         // times the squares of the calmest quarter: something crosses this one
+
+// The sum of the differences, that of their squares, and the number of pixels. What plainly moves in a part of the area
+// is left out: single pixels show it, and nothing would be merged around it otherwise.
+float3 area_sums(global const uchar* area, int pitch, Place place, int frame_pitch) {
+    float2 quarters[4];
+    float calmest = INFINITY;
+    for (int i = 0; i < 4; ++i) {
+        const int right = i % 2 * (AREA / 2), down = i / 2 * (AREA / 2);
+        const Place there = {place.corner + down * frame_pitch + right, place.part};
+        quarters[i] = patch_sums(area + down * pitch + right, pitch, there, frame_pitch, AREA / 2);
+        calmest = fmin(calmest, quarters[i].y);
+    }
+    const float rounding = AREA; // of gray levels, squared
+    float3 sums = 0.0f;
+    for (int i = 0; i < 4; ++i)
+        if (quarters[i].y <= NOISY * (calmest + rounding)) sums += (float3)(quarters[i], AREA * AREA / 4);
+    return sums;
+}
 
 kernel void Knl_patch_trust(global const uchar* reference, global const uchar* frame, Patches level,
                             global const float2* moves, global float* trust) {
@@ -182,9 +201,9 @@ kernel void Knl_patch_trust(global const uchar* reference, global const uchar* f
     const Window area = window_around(level, column, row, AREA);
     const int pitch = level.reference.pitch;
     const Place place = place_window(frame, level, area, moves[row * level.cols + column]);
-    const float2 sums = patch_sums(reference + area.y * pitch + area.x, pitch, place, level.frame.pitch, AREA);
+    const float3 sums = area_sums(reference + area.y * pitch + area.x, pitch, place, level.frame.pitch);
 
-    const float count = AREA * AREA;
+    const float count = sums.z;
     const float gray = reference[(area.y + AREA / 2) * pitch + area.x + AREA / 2];
     const float leeway = FLICKER * gray + CLIPPED_NOISE * sqrt(sums.y / count);
     const float shift = fmax(fabs(sums.x) / count - leeway, 0.0f);

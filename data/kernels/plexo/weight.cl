@@ -4,33 +4,30 @@
 #include "vectors.clh"
 
 // The sum of seven pixels of a row around each of four columns from `x` on, the outermost pixels repeated.
-#define ROW_SUM(name, type)                                                                                            \
-    int4 name(global const type* row, int x, int width) {                                                              \
-        int4 sum = 0;                                                                                                  \
-        if (x >= 3 && x + 7 <= width) {                                                                                \
-            for (int k = -3; k <= 3; ++k) sum += convert_int4(vload4(0, row + x + k));                                 \
-            return sum;                                                                                                \
-        }                                                                                                              \
-        for (int k = x - 3; k <= x + 3; ++k)                                                                           \
-            sum += (int4)(row[clamp(k, 0, width - 1)], row[clamp(k + 1, 0, width - 1)],                                \
-                          row[clamp(k + 2, 0, width - 1)], row[clamp(k + 3, 0, width - 1)]);                           \
-        return sum;                                                                                                    \
+int4 row_sum(global const short* row, int x, int width) {
+    int4 sum = 0;
+    if (x >= 3 && x + 7 <= width) {
+        for (int k = -3; k <= 3; ++k) sum += convert_int4(vload4(0, row + x + k));
+        return sum;
     }
-ROW_SUM(row_sum_short, short)
-ROW_SUM(row_sum_int, int)
+    for (int k = x - 3; k <= x + 3; ++k)
+        sum += (int4)(row[clamp(k, 0, width - 1)], row[clamp(k + 1, 0, width - 1)], row[clamp(k + 2, 0, width - 1)],
+                      row[clamp(k + 3, 0, width - 1)]);
+    return sum;
+}
 
-// Completes the 7 x 7 mean from row sums, for eight columns.
-float8 window_mean(global const int* sums, Shape shape, int x, int y) {
+// Completes the sum over 7 x 7 pixels from row sums, for eight columns.
+int8 window_sum(global const int* sums, Shape shape, int x, int y) {
     int8 sum = 0;
     for (int k = y - 3; k <= y + 3; ++k) sum += vload8(0, sums + clamp(k, 0, shape.rows - 1) * shape.pitch + x);
-    return convert_float8(sum) * (1.0f / 49.0f);
+    return sum;
 }
 
 kernel void Knl_Box0_7x7_step1(global const short* lum, global int* sums, Shape shape) {
     const int x = get_global_id(0) * 4;
     const int y = get_global_id(1);
     if (x >= shape.cols || y >= shape.rows) return;
-    vstore4(row_sum_short(lum + y * shape.pitch, x, shape.cols), 0, sums + y * shape.pitch + x);
+    vstore4(row_sum(lum + y * shape.pitch, x, shape.cols), 0, sums + y * shape.pitch + x);
 }
 
 // The variance that noise alone gives to the reference luminance, from its local mean.
@@ -38,14 +35,46 @@ kernel void Knl_Box0_7x7_step2(global const int* sums, global float* noise, Shap
     const int x = get_global_id(0) * 8;
     const int y = get_global_id(1);
     if (x >= shape.cols || y >= shape.rows) return;
-    vstore8(model.by_light * window_mean(sums, shape, x, y) + model.always, 0, noise + y * shape.pitch + x);
+    const float8 mean = convert_float8(window_sum(sums, shape, x, y)) * (1.0f / 49.0f);
+    vstore8(model.by_light * mean + model.always, 0, noise + y * shape.pitch + x);
 }
 
-kernel void Knl_Box_7x7_step1(global const int* difference, global int* sums, Shape shape) {
+// Of the expected square of a difference: makes a pixel count half, whatever its neighbours say. Twice as much is no
+// noise, and then they don't hear of it: nothing would be merged around lamps, letters and people otherwise, since
+// their edges lie a little beside in each frame, or move.
+#define CLEAR 8.0f
+
+// What a pixel tells its neighbours: that it is one of them and, below that bit, its difference in fine steps.
+#define PIXEL_BIT 20
+#define FINE 1024.0f
+
+int8 told(int8 difference, float8 noise) {
+    const float8 size = convert_float8(difference) / noise;
+    return select((int8)(0), (1 << PIXEL_BIT) + convert_int8(size * FINE), size < 2 * CLEAR);
+}
+
+// The sum of what seven pixels of a row tell, around each of four columns from `x` on, the outermost repeated.
+kernel void Knl_Box_7x7_step1(global const int* difference, global const float* noise, global int* sums, Shape shape) {
+    const int cols = shape.cols;
     const int x = get_global_id(0) * 4;
     const int y = get_global_id(1);
-    if (x >= shape.cols || y >= shape.rows) return;
-    vstore4(row_sum_int(difference + y * shape.pitch, x, shape.cols), 0, sums + y * shape.pitch + x);
+    if (x >= cols || y >= shape.rows) return;
+    global const int* a = difference + y * shape.pitch;
+    global const float* b = noise + y * shape.pitch;
+    int8 left, right; // from x - 3 and from x + 1 on
+    if (x >= 3 && x + 9 <= cols) {
+        left = told(vload8(0, a + x - 3), vload8(0, b + x - 3));
+        right = told(vload8(0, a + x + 1), vload8(0, b + x + 1));
+    } else {
+        const int8 i = clamp(x - 3 + (int8)(0, 1, 2, 3, 4, 5, 6, 7), 0, cols - 1);
+        const int8 k = clamp(x + 1 + (int8)(0, 1, 2, 3, 4, 5, 6, 7), 0, cols - 1);
+        left = told((int8)(a[i.s0], a[i.s1], a[i.s2], a[i.s3], a[i.s4], a[i.s5], a[i.s6], a[i.s7]),
+                    (float8)(b[i.s0], b[i.s1], b[i.s2], b[i.s3], b[i.s4], b[i.s5], b[i.s6], b[i.s7]));
+        right = told((int8)(a[k.s0], a[k.s1], a[k.s2], a[k.s3], a[k.s4], a[k.s5], a[k.s6], a[k.s7]),
+                     (float8)(b[k.s0], b[k.s1], b[k.s2], b[k.s3], b[k.s4], b[k.s5], b[k.s6], b[k.s7]));
+    }
+    const int4 sum = left.s0123 + left.s1234 + left.s2345 + left.s3456 + left.s4567 + right.s1234 + right.s2345;
+    vstore4(sum, 0, sums + y * shape.pitch + x);
 }
 
 // Between the four nearest points of a grid.
@@ -75,23 +104,38 @@ float8 steepness(global const short* lum, Shape shape, int x, int y) {
     return across * across + down * down;
 }
 
+// The squares at eight pixels. One that stands out alone is noise of the reference, which has to go.
+float8 own_difference(global const int* difference, Shape shape, int x, int y) {
+    const float8 here = convert_float8(vload8(0, difference + y * shape.pitch + x));
+    const float8 above = convert_float8(vload8(0, difference + max(y - 1, 0) * shape.pitch + x));
+    const float8 below = convert_float8(vload8(0, difference + min(y + 1, shape.rows - 1) * shape.pitch + x));
+    return fmin(here, (above + here + below) * (1.0f / 3.0f));
+}
+
 #define OWN_EDGE 0.01f // of its steepness: what an edge itself would lose by being merged
 
 // How much of the frame counts, 0 to 1024: all of it where the difference is noise, nothing where it is far more. The
 // steep curve keeps faint ghosts out without a loss where nothing moves. `trust` is that in the patches of the flow.
-kernel void Knl_Box_7x7_step2(global const int* sums, global const float* noise, global const short* lum,
-                              global short* weight, Shape shape, global const float* trust, Grid patches) {
+kernel void Knl_Box_7x7_step2(global const int* sums, global const int* difference, global const float* noise,
+                              global const short* lum, global short* weight, Shape shape, global const float* trust,
+                              Grid patches) {
     const int x = get_global_id(0) * 8;
     const int y = get_global_id(1);
     if (x >= shape.cols || y >= shape.rows) return;
-    const float8 expected = vload8(0, noise + y * shape.pitch + x);
-    const float8 found = window_mean(sums, shape, x, y) + OWN_EDGE * steepness(lum, shape, x, y);
-    const float8 excess = found / (2.5f * expected); // 1: counts half
-    const float8 square = excess * excess;
+    const int at = y * shape.pitch + x;
+    const int8 around = window_sum(sums, shape, x, y);
+    const float8 pixels = fmax(convert_float8(around >> PIXEL_BIT), 1.0f);
+    const float8 expected = vload8(0, noise + at);
+    const float8 found = convert_float8(around & ((1 << PIXEL_BIT) - 1)) / (FINE * pixels) +
+                         OWN_EDGE * steepness(lum, shape, x, y) / expected;
+    const float8 excess = found * (1.0f / 2.5f); // 1: counts half
+    const float8 own = own_difference(difference, shape, x, y) / (CLEAR * expected);
+    const float8 square = excess * excess, own_square = own * own;
+    const float8 doubt = (1.0f + square * square) * (1.0f + own_square * own_square);
     float4 left = 1024.0f, right = 1024.0f; // at most
     if (patches.cols > 0) {
         left *= between_points(trust, patches, x + 2, y);
         right *= between_points(trust, patches, x + 6, y);
     }
-    vstore8(convert_short8((float8)(left, right) / (1.0f + square * square) + 0.5f), 0, weight + y * shape.pitch + x);
+    vstore8(convert_short8((float8)(left, right) / doubt + 0.5f), 0, weight + at);
 }
