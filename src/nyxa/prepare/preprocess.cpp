@@ -5,6 +5,7 @@
 #include "base/bayer.h"
 #include "base/log.h"
 #include "base/mat.h"
+#include "base/parallel.h"
 #include "base/spare_memory.h"
 #include "nyxa/prepare/exposures.h"
 #include "nyxa/prepare/middle_exposure.h"
@@ -104,7 +105,8 @@ int choose_reference(std::vector<_tag_RAWImage>& burst, const CaptureTuning& tun
 
 // Points the record at a copy of its samples.
 void detach(_tag_RAWImage& frame, cv::Mat& copy) {
-    as_mat(frame).copyTo(copy);
+    copy.create(frame.height, frame.width, CV_16UC1);
+    copy_plane(frame.view(), view_of<std::uint16_t>(copy));
     frame.data = copy.ptr<std::uint16_t>();
     frame.step = static_cast<std::int32_t>(copy.step);
 }
