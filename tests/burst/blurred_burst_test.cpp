@@ -1,9 +1,11 @@
 // Bursts in which the hand moved while the shutter was open: one frame is sharp, the others are not.
 #include <gtest/gtest.h>
 
+#include "base/mat.h"
 #include "burst/every_merge.h"
 #include "raw/frame_selection.h"
 #include "raw/sharpness.h"
+#include "simulator/lights.h"
 
 namespace nyxe {
 
@@ -76,6 +78,21 @@ TEST(BlurredBurst, MergesKeepTheSharpFramesDetail) {
             EXPECT_GT(merged.score.gain, (blur > 10 ? 0.77 : 0.82) * best.score.gain);
             EXPECT_LT(merged.score.worse, 0.005);
         }
+    }
+}
+
+// Nothing of what the reference shows there is found in the other frames. The rest is merged as in any steady hand, up
+// to the edges of lights.
+TEST(BlurredBurst, PeopleWhoPassAreNoBlur) {
+    sim::Scene scene = sim::street_scene(kWidth, kHeight);
+    scene.movers = sim::passers_by(scene, 0.3f);
+    const sim::SimulatedCapture capture = sim::simulate(scene, sim::burst(kFrames));
+    EveryMerge merge;
+    for (const MergeMode mode : {MergeMode::kMf, MergeMode::kLumfa}) {
+        const EveryMerge::Merged merged = merge(mode, capture);
+        ASSERT_EQ(merged.result, KEL_NYXE_OK);
+        const sim::Picture picture = {view_of<const std::uint16_t>(merged.samples), 0};
+        EXPECT_LT(sim::score_lights(picture, capture, 0, &merged.area).rims, 0.13) << name_of(mode);
     }
 }
 
