@@ -145,7 +145,7 @@ Patch look_at(const GreenSamples& greens, const cv::Point& at) {
 
 // Places spread over the region, as many as are worth their time.
 std::vector<cv::Point> places(const cv::Rect& region) {
-    constexpr double kMost = 500;
+    constexpr double kMost = 1000;
     const int step = std::max(kPatch / 2, static_cast<int>(std::sqrt(region.area() / kMost)));
     std::vector<cv::Point> result;
     for (int y = region.y; y + kPatch <= region.br().y; y += step)
