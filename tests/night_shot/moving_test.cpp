@@ -74,6 +74,43 @@ TEST_F(Quality, ShowsAMovingLampOnce) {
     }
 }
 
+// Each exposure shows it a few samples beside its place in the others. All the same it gets darker only towards its
+// edge, and no single cell has a colour of its own.
+TEST_F(Quality, GivesASwayingLampAnEvenRim) {
+    const cv::Rect around(340, 190, 120, 120);
+    sim::Scene scene = sim::street_scene(768, 576);
+    scene.movers.clear();
+    for (cv::Mat& light : scene.light) {
+        cv::circle(light, cv::Point(400 + sim::Scene::kMargin, 250 + sim::Scene::kMargin), 26, 14, cv::FILLED);
+        cv::GaussianBlur(light, light, {5, 5}, 0);
+    }
+    const auto green = [&](cv::Point2d at) {
+        const cv::Rect cell(static_cast<int>(at.x) & ~1, static_cast<int>(at.y) & ~1, 2, 2);
+        return cv::mean(colour(cell, 1))[0] + cv::mean(colour(cell, 2))[0];
+    };
+    for (const float sway : {2.0f, 4.0f, 6.0f}) {
+        scene.sway = sway;
+        shoot(scene, {.exposures = kUsual, .sensor_gain = 8});
+        const cv::Mat lamp = capture_->truth(shot_.record.reference)(around) > 1.2f;
+        const cv::Moments shape = cv::moments(lamp, true);
+        const cv::Point2d centre(shape.m10 / shape.m00, shape.m01 / shape.m00), corner = around.tl();
+        int cells = 0, dark = 0, colourful = 0;
+        for (int y = 0; y < lamp.rows; y += 2)
+            for (int x = 0; x < lamp.cols; x += 2) {
+                const cv::Point2d place(x + 0.5, y + 0.5), way = place - centre;
+                if (cv::norm(way) < 12 || cv::countNonZero(lamp(cv::Rect(x, y, 2, 2))) < 4) continue;
+                ++cells;
+                dark += green(corner + place - way * (4 / cv::norm(way))) < 0.95 * green(corner + place);
+                const cv::Rect cell(around.x + x, around.y + y, 2, 2);
+                const auto own = tint(cell), usual = tint(cell + cv::Size(4, 4) - cv::Point(2, 2));
+                colourful +=
+                    std::abs(std::log2(own.first / usual.first)) + std::abs(std::log2(own.second / usual.second)) > 0.8;
+            }
+        EXPECT_GT(cells, 400);
+        EXPECT_LE(dark + colourful, 6) << dark << " dark and " << colourful << " colourful cells at a sway of " << sway;
+    }
+}
+
 // Green that clips in the longest exposure is no lamp, also where one passed.
 TEST_F(Quality, KeepsBrightColoursWhereThingsMove) {
     sim::Scene scene = sim::street_scene(640, 528);

@@ -8,6 +8,7 @@
 #include "nyxa/deghost/ghost_area.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
+#include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/denoise/purple_fringe.h"
 #include "nyxa/tuning/mode_choices.h"
 
@@ -79,6 +80,37 @@ TEST(GhostArea, KnowsWhoPassedAWindowInTheDarkestExposure) {
     const cv::Mat ghosts = calc_ghost_area(exposures, tuning, 16).ghosts;
     EXPECT_EQ(cv::countNonZero(ghosts(passer)), passer.area());
     EXPECT_EQ(cv::countNonZero(ghosts(cv::Rect(300, 80, 212, 160))), 0);
+}
+
+TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
+    constexpr int kBits = 14, kWhite = (1 << kBits) - 1;
+    const auto with_lamps = [](std::initializer_list<cv::Point> places, int light) {
+        cv::Mat frame(480, 640, CV_16UC1, cv::Scalar(light / 64));
+        for (const cv::Point& place : places) cv::circle(frame, place, 18, light, cv::FILLED);
+        cv::GaussianBlur(frame, frame, {5, 5}, 0);
+        return frame;
+    };
+    const cv::Point swaying(150, 120), still(400, 120), hidden(150, 350);
+    cv::Mat bright = with_lamps({swaying, still, hidden}, kWhite);
+    std::vector<cv::Mat> darker = {with_lamps({swaying + cv::Point(7, -4), still}, kWhite / 2)};
+    const cv::Mat before = darker[0].clone(), wanted = with_lamps({swaying, still}, kWhite / 2);
+
+    std::vector<AlignedExposure> exposures(2);
+    exposures[0].ev = -2;
+    cv::resize(bright, exposures[1].brightest, bright.size() / kThumbnailScale, 0, 0, cv::INTER_AREA);
+    exposures[1].brightest.convertTo(exposures[1].brightest, CV_8U, 255.0 / kWhite);
+    _tag_RAWImage reference;
+    reference.data = bright.ptr<std::uint16_t>();
+    reference.width = bright.cols, reference.height = bright.rows;
+    reference.step = 2 * bright.cols;
+    reference.depth = kBits;
+    settle_swaying_lights(darker, exposures, reference);
+
+    const cv::Rect lamp(swaying - cv::Point(22, 22), cv::Size(44, 44)),
+        others[] = {{300, 0, 340, 480}, {0, 240, 300, 240}};
+    EXPECT_GT(cv::norm(before(lamp), wanted(lamp), cv::NORM_L1),
+              3 * cv::norm(darker[0](lamp), wanted(lamp), cv::NORM_L1));
+    for (const cv::Rect& other : others) EXPECT_EQ(cv::norm(before(other), darker[0](other), cv::NORM_INF), 0);
 }
 
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {

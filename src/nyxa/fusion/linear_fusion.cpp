@@ -13,6 +13,7 @@
 #include "nyxa/fusion/colour_blend.h"
 #include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/fusion/ghost_weights.h"
+#include "nyxa/fusion/light_rims.h"
 #include "nyxa/tone/single_raw_hdr.h"
 #include "nyxa/tone/tone_choice.h"
 #include "raw/raw_scale.h"
@@ -64,6 +65,7 @@ void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker
     const MovedLights lights = measure_moved_lights(ghosts, windows, bracket.exposures[darker.darkest].brightest);
     blend_for(tuning)(dark, merged, weights, lights, bayer, fused);
     restore_clipped_colours(dark, merged, ghosts, bayer, fused);
+    smooth_light_rims(merged, bayer, kFusedBits, fused);
     whiten_lamps(fused, bayer, kFusedBits);
 }
 
