@@ -92,7 +92,7 @@ public:
     }
 
 private:
-    static constexpr int kEnough = 64; // pixels across
+    static constexpr int kEnough = 32; // pixels across
 
     cv::Mat shrink(const cv::Mat& image) const {
         if (cells_ == 1) return image;
