@@ -13,8 +13,8 @@ namespace nyxe {
 cv::Mat find_highlights(const _tag_RAWImage& reference) {
     constexpr int kSide = kQuietnetArea;
     // The blend takes darker samples where the merged frame is above three quarters of white. Sharpening may have
-    // raised it there by an eighth, and noise may hide it here.
-    constexpr float kBright = 0.6f;
+    // raised it there; noise raises the highest sample of an area here.
+    constexpr float kBright = 0.7f;
     const auto bright = static_cast<std::uint16_t>(static_cast<float>(white_level(reference.depth)) * kBright /
                                                    std::max(reference.adrc_gain, 1.0f));
     cv::Mat areas((reference.height + kSide - 1) / kSide, (reference.width + kSide - 1) / kSide, CV_8UC1);
