@@ -60,7 +60,7 @@ public:
                 }
         });
         for (std::size_t i = 1; i < meters.size(); ++i) meters[0].add(meters[i]);
-        blur_ = BurstBlur(meters[0], candidates.size() + 1, kCareful);
+        blur_ = BurstBlur(meters[0], kCareful);
     }
 
     bool blurred() const { return blur_.kept < kSharp; }

@@ -63,13 +63,8 @@ std::vector<cv::Mat> HandBlur::cut_pieces(const OclMem& lum, const OclMem& flow,
 }
 
 void HandBlur::take_reference(const OclMem& lum, const OclMem& flow, float noise_scale) {
-    ensure_size(env_, pieceCorners_, 1, 2 * kPieces, Elem::kI32);
-    std::vector<int> corners(2 * kPieces);
-    for (std::size_t i = 0; i < pieces_.size(); ++i) {
-        corners[2 * i] = pieces_[i].x;
-        corners[2 * i + 1] = pieces_[i].y;
-    }
-    pieceCorners_.OclMemWrite(env_, corners.data(), sizeof(int) * corners.size());
+    ensure_size(env_, pieceCorners_, 1, 2 * static_cast<int>(pieces_.size()), Elem::kI32);
+    pieceCorners_.OclMemWrite(env_, pieces_.data(), sizeof(cv::Point) * pieces_.size());
     const std::vector<cv::Mat> sharp = cut_pieces(lum, flow, HandPath::kMargin, false);
     std::vector<float> noise;
     for (const cv::Mat& piece : sharp)

@@ -187,7 +187,7 @@ gpu::Grid MotionSearch::trust_points() const {
     constexpr PatchGeometry kPatches = plexo_tuning::patches(kFinest);
     return {patchCost_.cols,
             patchCost_.rows,
-            {.first = kPatches.patch_size_half << kFinest, .stride = kPatches.patch_stride << kFinest}};
+            {.first = (kPatches.patch_size / 2) << kFinest, .stride = kPatches.patch_stride << kFinest}};
 }
 
 } // namespace nyxe::plexo

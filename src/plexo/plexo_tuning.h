@@ -17,7 +17,6 @@ struct PatchGeometry {
     int patch_size;
     int patch_stride;
     int border_size;
-    int patch_size_half;
     bool searchMode; // true: candidates only spread between patches; false: full search with gradient descent
 };
 
@@ -30,7 +29,6 @@ struct plexo_tuning {
     // Colour of each position of the 2 x 2 filter cell, two bits each, position (0, 0) lowest, then (0, 1), (1, 0),
     // (1, 1): 0 blue, 1 green, 2 red. The byte repeats four times.
     std::uint32_t pattern = 0;
-    std::array<float, 3> wbGain = {1, 1, 1}; // blue, green, red
     float ispGain = 1;
     float gainDivisor = 1;
     std::array<int, 4> blackLevel = {}; // by position of the cell
@@ -56,8 +54,8 @@ struct plexo_tuning {
     static constexpr int descentIters = 30;
 
     static constexpr PatchGeometry patches(int level) {
-        if (level == 1) return {8, 6, 8, 4, true};
-        return {32, 24, 32, 16, false};
+        if (level == 1) return {8, 6, 8, true};
+        return {32, 24, 32, false};
     }
 };
 

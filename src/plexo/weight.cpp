@@ -71,17 +71,17 @@ float FrameWeight::measured_noise(const OclMem& reference_lum) const {
     return noise * std::pow(kUsual / noise, kSay);
 }
 
-void FrameWeight::expect_noise(const OclMem& lum, float scale) const {
+void FrameWeight::expect_noise(float scale) const {
     const gpu::NoiseModel model = {param_.noiseA * scale, param_.noiseB * scale};
-    env_.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(lum.cols), lum.rows}, {16, 8}, lum, boxSum_,
-                shape_of(lum));
-    env_.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {eighths(lum.cols), lum.rows}, {64, 1}, boxSum_,
-                noiseRef_, shape_of(lum), model);
+    env_.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {eighths(boxSum_.cols), boxSum_.rows}, {64, 1}, boxSum_,
+                noiseRef_, shape_of(boxSum_), model);
 }
 
 void FrameWeight::take_reference(const OclMem& lum) {
     noise_scale_ = 0;
-    expect_noise(lum, 1);
+    env_.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(lum.cols), lum.rows}, {16, 8}, lum, boxSum_,
+                shape_of(lum));
+    expect_noise(1);
 }
 
 void FrameWeight::compare(const Frame& frame, const Frame& reference, const OclMem& flow) const {
@@ -102,7 +102,7 @@ OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& refere
         constexpr float kDivision = 0.25f; // at 8 the merge takes 1 dB less noise away
         compare(frame, reference, flow);
         noise_scale_ = measured_noise(reference.lum) * std::pow(param_.gainDivisor, -kDivision);
-        expect_noise(reference.lum, noise_scale_);
+        expect_noise(noise_scale_);
     }
     blur.OclFindBlur(frame.lum, reference.lum, flow, noise_scale_);
     if (blur.blurred())

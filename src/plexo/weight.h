@@ -19,7 +19,7 @@ public:
                                 const MotionSearch& search, HandBlur& blur);
 
 private:
-    void expect_noise(const OclMem& lum, float scale) const;
+    void expect_noise(float scale) const; // from the sums that take_reference left in boxSum_
     void compare(const Frame& frame, const Frame& reference, const OclMem& flow) const;
     float measured_noise(const OclMem& reference) const;
 

@@ -13,6 +13,8 @@ public:
     // The first one is the sharp one.
     explicit BlurMeter(std::size_t frames) : products_(frames) {}
 
+    std::size_t frames() const { return products_.size(); }
+
     // `variances` are those of the noise.
     void add(const PatchStack& patch, const ColourValues& variances);
     void add(const BlurMeter& other);

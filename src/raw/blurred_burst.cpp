@@ -1,8 +1,6 @@
 #include "raw/blurred_burst.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstdlib>
 
 namespace nyxe::raw {
 
@@ -10,7 +8,6 @@ namespace {
 
 constexpr int kHalf = kWaves / 2;
 constexpr float kCells = kWaves * kWaves;
-constexpr float kWhiteNoise = 0.25f; // variance of a wave's strength where that of the samples is 1
 
 // The fastest waves go with those beside them.
 void set_filter(WaveFilter& filter, const WaveTable& shares) {
@@ -31,7 +28,8 @@ float product(const Waves& a, const Waves& b) {
 
 } // namespace
 
-BurstBlur::BurstBlur(const BlurMeter& meter, std::size_t count, float careful) : kept(meter.kept()), frames(count) {
+BurstBlur::BurstBlur(const BlurMeter& meter, float careful) : kept(meter.kept()), frames(meter.frames()) {
+    const std::size_t count = frames.size();
     const float part = 1 / static_cast<float>(count);
     std::vector<WaveTable> shown;
     for (std::size_t i = 0; i < count; ++i) shown.push_back(meter.shown(i));

@@ -17,7 +17,7 @@ public:
     BurstBlur() = default;
 
     // `careful` tells how much worse lost detail is than noise.
-    BurstBlur(const BlurMeter& meter, std::size_t frames, float careful);
+    BurstBlur(const BlurMeter& meter, float careful);
 
     struct Frame {
         WaveFilter shown; // what of the reference the frame shows

@@ -32,7 +32,6 @@ struct Turns {
 
 CommonWaves::CommonWaves(const PatchStack& patch, std::size_t frame, const ColourValues& variances) {
     static const Turns turns;
-    constexpr float kWhiteNoise = 0.25f; // variance of a wave's strength where that of the samples is 1
     for (std::size_t colour = 0; colour < 4; ++colour) {
         const float calm = 1 / std::sqrt(kWhiteNoise * variances[colour]);
         const Waves& waves = patch.waves(frame, colour);

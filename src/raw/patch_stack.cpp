@@ -6,7 +6,6 @@ namespace nyxe::raw {
 
 float noise_in(const Waves& waves) {
     constexpr int kHalf = kWaves / 2, kFinest = kWaves - 4;
-    constexpr float kWhiteNoise = 0.25f; // variance of a wave's strength where that of the samples is 1
     float sum = 0;
     int count = 0;
     for (int y = 0; y < kWaves; ++y)

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "base/convert.h"
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "raw/raw_scale.h"

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <cstring>
 
-#include "base/convert.h"
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -45,7 +44,8 @@ public:
     Plane plane;
 
     // Leaves in `plane` what is not noise; values may pass the sample range by the thresholds.
-    void run(int white) {
+    void run() {
+        constexpr int kLargest = (1 << 15) - 1; // where noise scales end
         noise_ = {};
         split(plane, low_[0], 0);
         split(low_[0], low_[1], 1);
@@ -53,7 +53,7 @@ public:
         split(low_[0], low_[1], 3);
         for (int y = 0; y < kTile; ++y)
             for (int x = 0; x < kTile; ++x)
-                plane[y][x] = static_cast<std::uint16_t>(std::clamp(plane[y][x] - noise_[y][x], 0, white));
+                plane[y][x] = static_cast<std::uint16_t>(std::clamp(plane[y][x] - noise_[y][x], 0, kLargest));
     }
 
 private:
@@ -106,7 +106,7 @@ struct Position {
     View<const std::uint16_t> from;
     View<std::uint16_t> to;
     int dx, dy;
-    const raw::NoiseScale* scale; // null for the samples as they are
+    const raw::NoiseScale& scale;
 
     int cols() const { return to.width() / 2; }
     int rows() const { return to.height() / 2; }
@@ -118,9 +118,8 @@ struct Position {
                 for (int x = 0; x < kTile; ++x) plane[y][x] = row[2 * (left + x)];
             else
                 for (int x = 0; x < kTile; ++x) plane[y][x] = row[2 * std::clamp(left + x, 0, cols() - 1)];
-            if (scale != nullptr)
-                for (std::uint16_t& sample : plane[y])
-                    sample = scale->to[std::min<std::size_t>(sample, scale->to.size() - 1)];
+            for (std::uint16_t& sample : plane[y])
+                sample = scale.to[std::min<std::size_t>(sample, scale.to.size() - 1)];
         }
     }
 
@@ -130,8 +129,7 @@ struct Position {
         const int bottom = std::min(kTile - kMargin, rows() - top);
         for (int y = kMargin; y < bottom; ++y) {
             std::uint16_t* row = to.row(2 * (top + y) + dy) + dx + 2 * left;
-            for (int x = kMargin; x < right; ++x)
-                row[2 * x] = scale != nullptr ? scale->back[plane[y][x]] : plane[y][x];
+            for (int x = kMargin; x < right; ++x) row[2 * x] = scale.back[plane[y][x]];
         }
     }
 };
@@ -143,9 +141,9 @@ std::array<int, 4> level_thresholds(float threshold) {
     return thresholds;
 }
 
-// `scales` holds none or one for each position; the thresholds go with them.
+// Scales and thresholds are by position in the Bayer cell.
 void denoise(cv::Mat& frame, const std::vector<raw::NoiseScale>& scales,
-             const std::array<std::array<int, 4>, 4>& thresholds, int white) {
+             const std::array<std::array<int, 4>, 4>& thresholds) {
     const cv::Mat original = spare_copy(frame); // tiles read into their neighbours
     const int across = (frame.cols / 2 + kOwned - 1) / kOwned;
     const int down = (frame.rows / 2 + kOwned - 1) / kOwned;
@@ -156,9 +154,9 @@ void denoise(cv::Mat& frame, const std::vector<raw::NoiseScale>& scales,
             const auto index = static_cast<std::size_t>(i);
             TileFilter filter(thresholds[index]);
             const Position position = {view_of<const std::uint16_t>(original), view_of<std::uint16_t>(frame), i % 2,
-                                       i / 2, scales.empty() ? nullptr : &scales[index]};
+                                       i / 2, scales[index]};
             position.load(left, top, filter.plane);
-            filter.run(white);
+            filter.run();
             position.store(left, top, filter.plane);
         }
     });
@@ -176,7 +174,7 @@ void wavelet_denoise_by_noise(cv::Mat& frame, float deviations, int bits) {
         thresholds[static_cast<std::size_t>(i)] =
             level_thresholds(std::min(deviations * scales.back().noise, 16384.0f));
     }
-    denoise(frame, scales, thresholds, (1 << 15) - 1);
+    denoise(frame, scales, thresholds);
 }
 
 } // namespace nyxe

@@ -10,6 +10,7 @@ constexpr int kWaves = 16; // samples of one colour across a patch
 struct Waves {
     alignas(64) float values[kWaves][kWaves];
 };
+constexpr float kWhiteNoise = 0.25f; // variance of a wave's strength where that of the samples is 1
 
 // The samples count less towards the border of the patch. Patches that begin kWaves / 2 samples apart, each taken apart
 // and put together again, add up to the picture.

@@ -35,18 +35,17 @@ std::vector<cv::Point2d> shifts_that_stand_out(const cv::Mat_<float>& scores) {
         cv::minMaxLoc(left, nullptr, &best, nullptr, &at);
         if (!(best > clear)) break;
         // Shifts to the left and up stand at the far end.
-        const auto around = [&](cv::Mat_<float>& values, int x, int y) -> float& {
-            return values((at.y + y + values.rows) % values.rows, (at.x + x + values.cols) % values.cols);
+        const auto around = [&](int x, int y) {
+            return cv::Point((at.x + x + scores.cols) % scores.cols, (at.y + y + scores.rows) % scores.rows);
         };
-        cv::Mat_<float> all = scores;
-        const auto score = [&](int x, int y) { return around(all, x, y); };
+        const auto score = [&](int x, int y) { return scores(around(x, y)); };
         const float beside = std::max({score(-1, 0), score(1, 0), score(0, -1), score(0, 1)});
         if (beside <= score(0, 0)) // else it is the slope of a better one
             shifts.emplace_back(
                 at.x - (at.x > scores.cols / 2 ? scores.cols : 0) + top_of(score(-1, 0), score(0, 0), score(1, 0)),
                 at.y - (at.y > scores.rows / 2 ? scores.rows : 0) + top_of(score(0, -1), score(0, 0), score(0, 1)));
         for (int y = -kApart; y <= kApart; ++y)
-            for (int x = -kApart; x <= kApart; ++x) around(left, x, y) = 0;
+            for (int x = -kApart; x <= kApart; ++x) left(around(x, y)) = 0;
     }
     return shifts;
 }

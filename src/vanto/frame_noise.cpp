@@ -4,8 +4,6 @@
 #include <cmath>
 #include <vector>
 
-#include "base/parallel.h"
-
 namespace nyxe::vanto {
 
 namespace {

@@ -85,7 +85,7 @@ BurstBlur measure_blur(const Burst& burst, const std::vector<AlignedFrame>& alig
     });
     for (std::size_t i = 1; i < meters.size(); ++i) meters[0].add(meters[i]);
     constexpr float kCareful = 300; // the noise that is left is calmed later
-    return {meters[0], burst.frames.size(), kCareful};
+    return {meters[0], kCareful};
 }
 
 WaveMerger::WaveMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const BurstBlur& blur,

@@ -30,6 +30,17 @@ TEST(SpareMemory, MatricesKeepTheirSamplesWhileOthersComeAndGo) {
     }
 }
 
+#if !defined(__SANITIZE_ADDRESS__) // there such matrices come from the heap
+TEST(SpareMemory, GivesBackAllButWhatIsKept) {
+    const auto ones = [] { return cv::countNonZero(spare_mat(kSide, kSide, CV_32SC1)); };
+    spare_mat(kSide, kSide, CV_32SC1).setTo(1);
+    return_spare_memory(std::size_t{4} * kSide * kSide);
+    EXPECT_EQ(ones(), kSide * kSide);
+    return_spare_memory();
+    EXPECT_EQ(ones(), 0);
+}
+#endif
+
 TEST(SpareMemory, WhatDoesNotFitComesFromTheHeap) {
     std::vector<cv::Mat> mats;
     for (int i = 0; i < 40; ++i) mats.push_back(spare_mat(2 * kSide, kSide, CV_32SC1)); // 320 MiB of addresses

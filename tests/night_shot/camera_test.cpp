@@ -1,5 +1,4 @@
 // What the camera says of a capture, and wants of it, shows in the picture.
-#include <algorithm>
 #include <cmath>
 
 #include "quality.h"
@@ -53,10 +52,7 @@ TEST_F(Quality, BrightensASingleExposure) {
         settings.lux_index = lux;
         shoot(street, settings);
         EXPECT_GT(score().gain, 8) << lux;
-        std::vector<std::uint16_t> samples = shot_.samples;
-        std::nth_element(samples.begin(), samples.begin() + static_cast<std::ptrdiff_t>(samples.size() / 2),
-                         samples.end());
-        return static_cast<double>(samples[samples.size() / 2]);
+        return median();
     };
     const double plain = middle(350, -4), bright = middle(600, -4);
     EXPECT_GT(bright, 1.3 * plain);
@@ -116,10 +112,7 @@ TEST_F(Quality, HeedsWhatTheCameraKnows) {
     const sim::Scene street = sim::street_scene(640, 528).dimmed(0.25f);
     const auto median_in_stops = [&](const sim::CaptureSettings& settings) {
         shoot(street, settings);
-        std::vector<std::uint16_t> samples = shot_.samples;
-        const auto middle = samples.begin() + static_cast<std::ptrdiff_t>(samples.size() / 2);
-        std::nth_element(samples.begin(), middle, samples.end());
-        return std::log2(static_cast<double>(*middle));
+        return std::log2(median());
     };
     // A gain that is left to us doesn't get lost.
     sim::CaptureSettings settings{.exposures = kUsual};

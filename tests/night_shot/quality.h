@@ -1,7 +1,10 @@
 // Takes pictures of simulated scenes with the exported functions, and judges them against the truth.
 #pragma once
 
-#include <cmath>
+#include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
 
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
@@ -74,6 +77,13 @@ protected:
     std::pair<double, double> tint(const cv::Rect& patch) const {
         const double green = (cv::mean(colour(patch, 1))[0] + cv::mean(colour(patch, 2))[0]) / 2;
         return {cv::mean(colour(patch, 0))[0] / green, cv::mean(colour(patch, 3))[0] / green};
+    }
+
+    double median() const {
+        std::vector<std::uint16_t> samples = shot_.samples;
+        const auto middle = samples.begin() + static_cast<std::ptrdiff_t>(samples.size() / 2);
+        std::nth_element(samples.begin(), middle, samples.end());
+        return *middle;
     }
 
     sim::PictureScore score() {

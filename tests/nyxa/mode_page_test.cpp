@@ -10,7 +10,7 @@
 
 #include <gtest/gtest.h>
 
-#include "nyxa/tuning/tuning.h"
+#include "nyxa/tune.h"
 
 namespace nyxe {
 
@@ -18,26 +18,13 @@ namespace {
 
 constexpr int kUntuned = 530;
 
-struct Light {
-    float gain;
-    std::uint32_t lux;
-    bool faces;
-    int state;
-};
-
-CaptureTuning tune(const Light& light, int mode) {
-    DSKMG_Param param;
-    param.cameramode = mode;
-    param.camerastate = light.state;
-    param.faceInfo.face_cnt = light.faces;
-    param.user_param.present = 1;
-    std::fill(std::begin(param.user_param.words), std::end(param.user_param.words), user_param::kNoOverride);
-    param.user_param.words[10] = 1; // the black level of the greens, which few modes leave to the caller
-    _tag_RAWImage frame;
-    frame.totalGain = frame.sensorGain = light.gain;
-    frame.luxIndex = light.lux;
-    frame.shutter = 0.1f;
-    return config_ny_param(param, std::vector<_tag_RAWImage>(3, frame));
+CaptureTuning tune(test::Scene scene, int mode) {
+    scene.mode = mode;
+    user_param user;
+    user.present = 1;
+    std::fill(std::begin(user.words), std::end(user.words), user_param::kNoOverride);
+    user.words[10] = 1; // the black level of the greens, which few modes leave to the caller
+    return test::tune(scene, user);
 }
 
 // What modes change.
@@ -55,7 +42,7 @@ bool is_tuned(int mode) {
         for (const std::uint32_t lux : {390u, 490u})
             for (const bool faces : {false, true})
                 for (const int state : {2, 3}) {
-                    const Light light = {gain, lux, faces, state};
+                    const test::Scene light = {.state = state, .gain = gain, .lux = lux, .faces = faces};
                     if (choices(tune(light, mode)) != choices(tune(light, kUntuned))) return true;
                 }
     return false;

@@ -1,40 +1,13 @@
-#include "nyxa/tuning/tuning.h"
-
 #include <set>
 
 #include <gtest/gtest.h>
 
+#include "nyxa/tune.h"
+
 namespace nyxe {
 
-namespace {
-
-struct Scene {
-    int mode = 530; // has no tuning of its own
-    int state = 2;
-    float gain = 100;
-    std::uint32_t lux = 300;
-    bool faces = false;
-    float sensor_gain = 0; // 0: the total gain
-    int scene_mode = 0;
-};
-
-CaptureTuning tune(const Scene& scene, user_param user = {}) {
-    DSKMG_Param param;
-    param.cameramode = scene.mode;
-    param.camerastate = scene.state;
-    param.scene_mode = scene.scene_mode;
-    param.faceInfo.face_cnt = scene.faces;
-    param.user_param = user;
-    _tag_RAWImage frame;
-    frame.totalGain = scene.gain;
-    frame.sensorGain = scene.sensor_gain != 0 ? scene.sensor_gain : scene.gain;
-    frame.luxIndex = scene.lux;
-    frame.shutter = 0.1f;
-    std::vector<_tag_RAWImage> frames(3, frame);
-    return config_ny_param(param, frames);
-}
-
-} // namespace
+using test::Scene;
+using test::tune;
 
 TEST(Tuning, UnknownModesGetTheBase) {
     const CaptureTuning t = tune({});

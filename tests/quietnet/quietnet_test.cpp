@@ -195,8 +195,7 @@ TEST_F(Unchanged, ReleaseEndsWhatRuns) {
 TEST_F(Unchanged, TheCallbackEndsIt) {
     const QuietnetParam param = parameters(kWidth, kHeight);
     start(param);
-    const Frame frame = random_frame(kWidth, kHeight);
-    Frame result = frame;
+    Frame result = random_frame(kWidth, kHeight);
     std::atomic<int> left{3};
     const auto callback = [](std::int64_t, std::int64_t, void* count) -> std::int64_t {
         return --*static_cast<std::atomic<int>*>(count) == 0 ? 6 : 0;

@@ -9,10 +9,11 @@ namespace nyxe::raw {
 namespace {
 
 constexpr int kReach = 4; // cells to each side that the hand blurs across
+constexpr float kTexture = 8;
 constexpr float kNoise = 4;
 
 // Patches of a random texture with noise, sharp and blurred across.
-std::vector<PatchStack> patches_of(float texture, bool blurred) {
+std::vector<PatchStack> patches_of(bool blurred) {
     std::mt19937 random(1);
     std::normal_distribution<float> normal;
     constexpr int kSide = 2 * kWaves, kRoom = 2 * kReach;
@@ -22,7 +23,7 @@ std::vector<PatchStack> patches_of(float texture, bool blurred) {
         const auto at = [&](int x, int y) -> float& {
             return scene[static_cast<std::size_t>(y * (kSide + 2 * kRoom + 1) + x + kRoom)];
         };
-        for (float& sample : scene) sample = texture * normal(random);
+        for (float& sample : scene) sample = kTexture * normal(random);
         // Cells see no finer structure than they are large.
         const auto light = [&](int x, int y) {
             return (at(x, y) + at(x + 1, y) + at(x, y + 1) + at(x + 1, y + 1)) / 2;
@@ -51,7 +52,7 @@ BlurMeter measured(const std::vector<PatchStack>& patches) {
 
 TEST(BlurMeter, FindsWavesLostAlongTheWayOfTheHand) {
     constexpr std::size_t kMiddle = kWaves / 2; // the column of waves that run straight down
-    const BlurMeter meter = measured(patches_of(8, true));
+    const BlurMeter meter = measured(patches_of(true));
     EXPECT_LT(meter.kept(), 0.7);
     const WaveTable shown = meter.shown(1);
     EXPECT_LT(shown[0][kMiddle + 4], 0.3);
@@ -60,7 +61,7 @@ TEST(BlurMeter, FindsWavesLostAlongTheWayOfTheHand) {
 }
 
 TEST(BlurMeter, FindsNoBlurInSharpFramesNorInNothing) {
-    EXPECT_GT(measured(patches_of(8, false)).kept(), 0.95);
+    EXPECT_GT(measured(patches_of(false)).kept(), 0.95);
     EXPECT_EQ(measured({}).kept(), 1);
 }
 

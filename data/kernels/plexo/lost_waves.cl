@@ -4,6 +4,7 @@
 #include "accumulator.clh"
 #include "cell_waves.clh"
 #include "launch.h"
+#include "number.clh"
 #include "vectors.clh"
 
 float4 four(const float* values) { return (float4)(values[0], values[1], values[2], values[3]); }
@@ -47,7 +48,7 @@ kernel void Knl_cut_cells(global const short* reference, global const ushort* me
     const float count = counted[y * cells.pitch + x] * (1.0f / 1024.0f);
     const float4 rest = clamp(own + (all - own) * ((others + 1) / count), NOT_SHOWN + 1.0f, 32767.0f);
     const float8 both = (float8)(own, count < ENOUGH * others ? NOT_SHOWN : rest);
-    vstore8(convert_short8(convert_int8(both + 32768.5f) - 32768), patch * WAVE_PATCH * WAVE_PATCH + i, out);
+    vstore8(nearest8(both), patch * WAVE_PATCH * WAVE_PATCH + i, out);
 }
 
 #define CHANCE 0.3f // of the noise: less may be noise

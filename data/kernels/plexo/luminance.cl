@@ -58,7 +58,6 @@ float8 normalised(short8 row, float8 gain, float2 dark) {
     return clamp((convert_float8(row) - (float8)(dark, dark, dark, dark)) * gain, (float)-FULL_RANGE,
                  (float)FULL_RANGE);
 }
-short8 nearest8(float8 level) { return convert_short8(convert_int8(level + 32768.5f) - 32768); } // as nearest()
 
 float4 by_position(const float* values) { return (float4)(values[0], values[1], values[2], values[3]); }
 
