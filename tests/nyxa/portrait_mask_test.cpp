@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "kinetta/turned.h"
+#include "nyxa/deghost/daylight.h"
 #include "nyxa/deghost/people.h"
 #include "ostrel/ostrel_test.h"
 #include "simulator/scene.h"
@@ -113,6 +114,19 @@ TEST(PortraitMask, ShowsWhoeverAnyOfThePicturesShows) {
     ASSERT_EQ(get_portrait_mask({dark, portrait.picture, dark}, faces, mask), 0);
     EXPECT_GT(share(mask(portrait.face)), 0.9);
     EXPECT_LT(share(mask), 0.45);
+}
+
+// Within the pipeline white balance has been applied, and the gains are there to take it out again.
+TEST(PortraitMask, TheNetworkSeesAGrayWallGray) {
+    const cv::Mat wall(60, 80, CV_8UC3, cv::Scalar(120, 120, 120));
+    Frame frame(wall, 1);
+    frame.image.awb_gain[0] = 1.9f;
+    frame.image.awb_gain[2] = 1.6f;
+    for (const cv::Mat& picture : develop_by_day(frame.image)) {
+        const cv::Scalar mean = cv::mean(picture);
+        EXPECT_NEAR(mean[0], mean[1], 5);
+        EXPECT_NEAR(mean[2], mean[1], 10);
+    }
 }
 
 TEST(PortraitMask, NobodyInAnEmptyRoom) {

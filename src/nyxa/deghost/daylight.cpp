@@ -14,7 +14,8 @@ namespace nyxe {
 namespace {
 
 constexpr int kScale = 4;
-// Linear and balanced, white at 1: CV_32FC3.
+
+// Linear, white at 1: CV_32FC3.
 cv::Mat shrink(const _tag_RAWImage& frame) {
     cv::Mat colours(frame.height / kScale, frame.width / kScale, CV_32FC3);
     const auto samples = frame.view();
@@ -28,12 +29,19 @@ cv::Mat shrink(const _tag_RAWImage& frame) {
     };
     parallel_rows(colours.rows, kScale * frame.width, [&](int y) {
         for (int x = 0; x < colours.cols; ++x)
-            colours.at<cv::Vec3f>(y, x) = {sum(x, y, kBlue) * frame.awb_gain[2] * unit,
-                                           (sum(x, y, kGreenOnRed) + sum(x, y, kGreenOnBlue)) * 0.5f *
-                                               frame.awb_gain[1] * unit,
-                                           sum(x, y, kRed) * frame.awb_gain[0] * unit};
+            colours.at<cv::Vec3f>(y, x) = {sum(x, y, kBlue) * unit,
+                                           (sum(x, y, kGreenOnRed) + sum(x, y, kGreenOnBlue)) * 0.5f * unit,
+                                           sum(x, y, kRed) * unit};
     });
     return colours;
+}
+
+// The more a night is brightened, the less colour it has left, and grayish or green skin is no skin to the network.
+cv::Mat warm(const cv::Mat& colours, double gain) {
+    constexpr double kRed = 0.1, kBlue = 0.05; // powers of the gain
+    cv::Mat warmed;
+    cv::multiply(colours, cv::Scalar(std::pow(gain, kBlue), 1, std::pow(gain, kRed)), warmed);
+    return warmed;
 }
 
 constexpr double kDisplay = 1 / 2.2;
@@ -75,7 +83,8 @@ std::vector<cv::Mat> develop_by_day(const _tag_RAWImage& frame) {
     const double half = std::sqrt(gain);
     const double power =
         find_brightness(kDisplay, kLeastPower, kFlat, [&](double value) { return show(few, half, value); });
-    return {show(colours, gain, kDisplay), show(colours, half, power)};
+    const cv::Mat warmed = warm(colours, gain);
+    return {show(warmed, gain, kDisplay), show(warmed, half, power)};
 }
 
 } // namespace nyxe

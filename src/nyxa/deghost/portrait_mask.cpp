@@ -36,8 +36,9 @@ public:
         return step("PARTIS_Init", [&] { return PARTIS_Init(manager_, kPartisPortraitModel, &engine_); });
     }
 
-    // The people in a picture that is turned upright by `angle` degrees clockwise. The mask stays turned.
-    int find(const cv::Mat& picture, std::uint32_t angle, cv::Mat& mask) {
+    // The people in a picture that is turned upright by `angle` degrees clockwise. The mask stays turned. `mirrored`:
+    // as the network sees them in a mirror, where it errs in other places.
+    int find(const cv::Mat& picture, std::uint32_t angle, bool mirrored, cv::Mat& mask) {
         std::uint32_t width = 0, height = 0, classes = 0;
         int result = step("PARTIS_GetSegWHC", [&] { return PARTIS_GetSegWHC(engine_, &width, &height, &classes); });
         if (result != 0) return result;
@@ -49,8 +50,11 @@ public:
         result = step("PARTIS_PreProcess",
                       [&] { return PARTIS_PreProcess(engine_, &source, nullptr, angle, input.data, kMeans); });
         if (result != 0) return result;
-        return step("PARTIS_DoSegment_SoftMaskOut",
-                    [&] { return PARTIS_DoSegment_SoftMaskOut(engine_, input.data, mask.data); });
+        if (mirrored) cv::flip(input, input, 1);
+        result = step("PARTIS_DoSegment_SoftMaskOut",
+                      [&] { return PARTIS_DoSegment_SoftMaskOut(engine_, input.data, mask.data); });
+        if (mirrored) cv::flip(mask, mask, 1);
+        return result;
     }
 
 private:
@@ -80,6 +84,15 @@ cv::Mat brighten(const cv::Mat& picture) {
     return bright;
 }
 
+// Whoever surely stands in one picture is there. Where the surest is in doubt, the one that sees least has a say.
+cv::Mat weigh(const cv::Mat& most, const cv::Mat& least) {
+    cv::Mat people(most.size(), CV_8UC1);
+    std::transform(
+        most.begin<std::uint8_t>(), most.end<std::uint8_t>(), least.begin<std::uint8_t>(), people.begin<std::uint8_t>(),
+        [](int sure, int other) { return static_cast<std::uint8_t>((sure * sure + (255 - sure) * other) / 255); });
+    return people;
+}
+
 // Back to how the picture lies.
 cv::Mat rotate_mask(const cv::Mat& mask, int angle) {
     if (angle != 90 && angle != 180 && angle != 270) return mask;
@@ -96,16 +109,20 @@ int get_portrait_mask(const std::vector<cv::Mat>& thumbs, const faceInfo& faces,
     PRAX_qv::logPrint(PRAX_qv::kInfo, "PARTIS_Version:%s", version.version);
     Segmentation segmentation;
     int result = segmentation.start();
-    cv::Mat people;
+    cv::Mat most, least;
+    bool mirrored = false;
     for (const cv::Mat& thumb : thumbs) {
         QV_ASSERT(thumb.type() == CV_8UC3);
         cv::Mat found;
         if (result == 0)
-            result = segmentation.find(brighten(thumb), static_cast<std::uint32_t>(faces.rotation[0]), found);
+            result = segmentation.find(brighten(thumb), static_cast<std::uint32_t>(faces.rotation[0]), mirrored, found);
         if (result != 0) return result;
-        people = people.empty() ? found : cv::Mat(cv::max(people, found));
+        most = most.empty() ? found : cv::Mat(cv::max(most, found));
+        least = least.empty() ? found : cv::Mat(cv::min(least, found));
+        mirrored = !mirrored;
     }
-    cv::resize(rotate_mask(people, faces.rotation[0]), mask, thumbs[0].size(), 0, 0, cv::INTER_LINEAR);
+    const cv::Mat people = rotate_mask(weigh(most, least), faces.rotation[0]);
+    cv::resize(people, mask, thumbs[0].size(), 0, 0, cv::INTER_LINEAR);
     return KEL_NYXE_OK;
 }
 
