@@ -2,6 +2,7 @@
 // and then find nothing to make vectors of.
 #pragma once
 
+#include <cstdint>
 #include <cstring>
 
 namespace nyxe {
@@ -12,6 +13,15 @@ inline Lanes8 load_lanes(const float* from) {
     Lanes8 lanes;
     std::memcpy(&lanes, from, sizeof lanes);
     return lanes;
+}
+
+inline void store_lanes(Lanes8 lanes, float* to) { std::memcpy(to, &lanes, sizeof lanes); }
+
+// The eight samples from there on.
+inline Lanes8 to_lanes(const std::int16_t* from) {
+    std::int16_t __attribute__((vector_size(16))) samples;
+    std::memcpy(&samples, from, sizeof samples);
+    return __builtin_convertvector(samples, Lanes8);
 }
 
 // Each lane within these limits.

@@ -3,7 +3,8 @@
 
 #include <cstdint>
 
-#include "base/neon.h"
+#include <opencv2/core/hal/intrin.hpp>
+
 #include "base/view.h"
 
 namespace nyxe::burst {
@@ -13,19 +14,17 @@ using Luminance = View<const std::int16_t>;
 // In vectors: compilers unroll loops of fixed size and then find none.
 template <int Size>
 std::int64_t squared_difference(const Luminance& a, int ax, int ay, const Luminance& b, int bx, int by) {
-    static_assert(Size % 8 == 0 && Size <= 64); // each sum has Size * Size / 8 squares
-    int32x4_t sums[2] = {vdupq_n_s32(0), vdupq_n_s32(0)};
+    static_assert(Size % 8 == 0 && Size <= 64); // all squares together fit into 32 bits
+    cv::v_int32x4 sums = cv::v_setzero_s32();
     for (int y = 0; y < Size; ++y) {
         const std::int16_t* p = a.row(ay + y) + ax;
         const std::int16_t* q = b.row(by + y) + bx;
         for (int x = 0; x < Size; x += 8) {
-            const int16x8_t difference = vsubq_s16(vld1q_s16(p + x), vld1q_s16(q + x));
-            const int16x4_t low = vget_low_s16(difference), high = vget_high_s16(difference);
-            sums[0] = vmlal_s16(sums[0], low, low);
-            sums[1] = vmlal_s16(sums[1], high, high);
+            const cv::v_int16x8 difference = cv::v_sub_wrap(cv::v_load(p + x), cv::v_load(q + x));
+            sums = cv::v_dotprod_fast(difference, difference, sums);
         }
     }
-    return vaddlvq_s32(sums[0]) + vaddlvq_s32(sums[1]);
+    return cv::v_reduce_sum(cv::v_reinterpret_as_u32(sums));
 }
 
 } // namespace nyxe::burst

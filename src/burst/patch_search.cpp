@@ -22,19 +22,35 @@ public:
           costs_(static_cast<std::size_t>(grid_.count()), std::numeric_limits<std::int64_t>::max()) {}
 
     // Looks around every patch's motion; a radius of 0 only measures it.
-    void refine(int radius) {
-        parallel_each(grid_.rows, [&](int row) {
-            for (int col = 0; col < grid_.cols; ++col) {
-                const Offset centre = motion_[grid_.index(row, col)];
-                for (int dy = -radius; dy <= radius; ++dy)
-                    for (int dx = -radius; dx <= radius; ++dx) try_motion(row, col, {centre.x + dx, centre.y + dy});
-            }
+    template <int Radius> void refine() {
+        constexpr int kSide = 2 * Radius + 1;
+        using Costs = std::array<std::int64_t, kSide * kSide>;
+        const auto beside = [](Offset centre, int i) {
+            return Offset{centre.x + i % kSide - Radius, centre.y + i / kSide - Radius};
+        };
+        parallel_ranges(grid_.rows, kBand, [&](int begin, int end) {
+            Quarters<Costs> quarters(grid_);
+            for (int row = begin; row < end; ++row)
+                for (int col = 0; col < grid_.cols; ++col) {
+                    const Offset centre = motion_[grid_.index(row, col)];
+                    const auto measure = [&](int x, int y) {
+                        Costs costs;
+                        for (int i = 0; i < kSide * kSide; ++i) costs[i] = cost<kPatchStep>(x, y, beside(centre, i));
+                        return costs;
+                    };
+                    Costs sums{};
+                    quarters.visit(row, col, centre, measure, [&](const Costs& costs) {
+                        for (int i = 0; i < kSide * kSide; ++i) sums[i] += costs[i];
+                    });
+                    for (int i = 0; i < kSide * kSide; ++i) take_better(row, col, beside(centre, i), sums[i]);
+                }
         });
     }
 
     void sweep(int step) {
-        sweep_neighbours(grid_.rows, grid_.cols, step, motion_,
-                         [&](int row, int col, Offset candidate) { try_motion(row, col, candidate); });
+        sweep_neighbours(grid_.rows, grid_.cols, step, motion_, [&](int row, int col, Offset candidate) {
+            take_better(row, col, candidate, patch_cost(row, col, candidate));
+        });
     }
 
     // Noise decides between positions that fit about equally well. Where it does, the camera's own movement is the best
@@ -58,7 +74,8 @@ private:
     // Takes the motion if it costs no more than `percent` of the best one.
     bool fits(int row, int col, Offset motion, int percent) {
         Offset& current = motion_[grid_.index(row, col)];
-        if (motion != current && cost(row, col, motion) > costs_[grid_.index(row, col)] * percent / 100) return false;
+        if (motion != current && patch_cost(row, col, motion) > costs_[grid_.index(row, col)] * percent / 100)
+            return false;
         current = motion;
         return true;
     }
@@ -79,17 +96,19 @@ private:
         return {xs[static_cast<std::size_t>(middle)], ys[static_cast<std::size_t>(middle)]};
     }
 
-    // Beyond the frame's edge no motion fits.
-    std::int64_t cost(int row, int col, Offset motion) const {
-        const int x = col * kPatchStep + motion.x;
-        const int y = row * kPatchStep + motion.y;
-        if (x < 0 || y < 0 || x > frame_.width() - kPatch || y > frame_.height() - kPatch)
-            return std::numeric_limits<std::int64_t>::max();
-        return squared_difference<kPatch>(reference_, col * kPatchStep, row * kPatchStep, frame_, x, y);
+    // Of the square of cells that begins at (x, y). Beyond the frame's edge no motion fits.
+    template <int Size> std::int64_t cost(int x, int y, Offset motion) const {
+        constexpr std::int64_t kNever = std::int64_t{1} << 40;
+        const int to_x = x + motion.x, to_y = y + motion.y;
+        if (to_x < 0 || to_y < 0 || to_x > frame_.width() - Size || to_y > frame_.height() - Size) return kNever;
+        return squared_difference<Size>(reference_, x, y, frame_, to_x, to_y);
     }
 
-    void try_motion(int row, int col, Offset candidate) {
-        const std::int64_t found = cost(row, col, candidate);
+    std::int64_t patch_cost(int row, int col, Offset motion) const {
+        return cost<kPatch>(col * kPatchStep, row * kPatchStep, motion);
+    }
+
+    void take_better(int row, int col, Offset candidate, std::int64_t found) {
         std::int64_t& best = costs_[grid_.index(row, col)];
         if (found >= best) return;
         best = found;
@@ -127,10 +146,10 @@ MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size ti
         }
     }
     PatchMatcher matcher(reference, frame, motion);
-    matcher.refine(0);
+    matcher.refine<0>();
     matcher.sweep(-1);
     matcher.sweep(1);
-    matcher.refine(1);
+    matcher.refine<1>();
     for (int i = 0; i < 2; ++i) matcher.settle(camera);
     return motion;
 }
