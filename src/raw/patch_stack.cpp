@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "base/lanes.h"
+
 namespace nyxe::raw {
 
 float noise_in(const Waves& waves) {
@@ -26,13 +28,17 @@ void PatchStack::take(Waves& samples, std::size_t frame, std::size_t colour) {
         for (int i = 0; i < kWaves; ++i) result[static_cast<std::size_t>(i)] = std::sqrt(patch_share(i)) / sum;
         return result;
     }();
-    std::array<float, kWaves> columns{};
-    for (std::size_t y = 0; y < kWaves; ++y)
-        for (std::size_t x = 0; x < kWaves; ++x) columns[x] += weights[y] * samples.values[y][x];
+    float columns[kWaves];
+    constexpr std::size_t kHalf = kWaves / 2;
+    for (std::size_t x = 0; x < kWaves; x += kHalf) {
+        Lanes8 sums{};
+        for (std::size_t y = 0; y < kWaves; ++y) sums += weights[y] * load_lanes(samples.values[y] + x);
+        store_lanes(sums, columns + x);
+    }
     float mean = 0;
     for (std::size_t x = 0; x < kWaves; ++x) mean += weights[x] * columns[x];
     for (auto& row : samples.values)
-        for (float& sample : row) sample -= mean;
+        for (std::size_t x = 0; x < kWaves; x += kHalf) store_lanes(load_lanes(row + x) - mean, row + x);
     means_[frame][colour] = mean;
     to_waves(samples, waves_[frame][colour]);
 }

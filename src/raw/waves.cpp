@@ -4,7 +4,10 @@
 #include <array>
 #include <cmath>
 #include <cstddef>
+#include <cstring>
 #include <numbers>
+
+#include "base/lanes.h"
 
 namespace nyxe::raw {
 
@@ -14,8 +17,9 @@ constexpr int kHalf = kWaves / 2;
 
 // Half of every wave: the first ones are even about the middle of the patch, the others odd.
 struct Basis {
-    float even[kHalf][kHalf];
-    float odd[kHalf][kHalf];
+    using Half = float[kHalf][kHalf];
+    Half even, odd;       // by wave and sample
+    Half even_at, odd_at; // by sample and wave
 
     Basis() {
         constexpr double kPi = std::numbers::pi;
@@ -26,6 +30,8 @@ struct Basis {
                 const double fastest = i % 2 == 0 ? std::numbers::sqrt2 / 2 : -std::numbers::sqrt2 / 2;
                 even[wave][i] = static_cast<float>(scale * (wave == 0 ? std::numbers::sqrt2 / 2 : std::cos(angle)));
                 odd[wave][i] = static_cast<float>(scale * (wave == 0 ? fastest : std::sin(angle)));
+                even_at[i][wave] = even[wave][i];
+                odd_at[i][wave] = odd[wave][i];
             }
     }
 };
@@ -35,64 +41,77 @@ const Basis& basis() {
     return basis;
 }
 
-// Along the columns.
-void analyse(const Waves& from, Waves& to) {
-    const Basis& waves = basis();
-    Waves sums; // and differences of the samples that lie opposite each other
-    for (int i = 0; i < kHalf; ++i)
-        for (int x = 0; x < kWaves; ++x) {
-            sums.values[i][x] = from.values[i][x] + from.values[kWaves - 1 - i][x];
-            sums.values[kHalf + i][x] = from.values[i][x] - from.values[kWaves - 1 - i][x];
-        }
-    for (int wave = 0; wave < kHalf; ++wave) {
-        float even[kWaves] = {}, odd[kWaves] = {};
-        for (int i = 0; i < kHalf; ++i)
-            for (int x = 0; x < kWaves; ++x) {
-                even[x] += waves.even[wave][i] * sums.values[i][x];
-                odd[x] += waves.odd[wave][i] * sums.values[kHalf + i][x];
-            }
-        std::copy_n(even, kWaves, to.values[wave]);
-        std::copy_n(odd, kWaves, to.values[kHalf + wave]);
-    }
+Lanes8 reversed(Lanes8 lanes) { return __builtin_shufflevector(lanes, lanes, 7, 6, 5, 4, 3, 2, 1, 0); }
+
+// The sum of the rows of `from`, `step` floats apart, each times its factor.
+Lanes8 mixed(const float* from, int step, const float (&factors)[kHalf]) {
+    Lanes8 sum{};
+    for (int i = 0; i < kHalf; ++i) sum += factors[i] * load_lanes(from + step * i);
+    return sum;
 }
 
-void synthesise(const Waves& from, Waves& to) {
+void analyse_columns(const Waves& from, Waves& to) {
     const Basis& waves = basis();
-    for (int i = 0; i < kHalf; ++i) {
-        float even[kWaves] = {}, odd[kWaves] = {};
-        for (int wave = 0; wave < kHalf; ++wave)
-            for (int x = 0; x < kWaves; ++x) {
-                even[x] += waves.even[wave][i] * from.values[wave][x];
-                odd[x] += waves.odd[wave][i] * from.values[kHalf + wave][x];
-            }
-        for (int x = 0; x < kWaves; ++x) {
-            to.values[i][x] = even[x] + odd[x];
-            to.values[kWaves - 1 - i][x] = even[x] - odd[x];
+    for (int x = 0; x < kWaves; x += kHalf) {
+        float sums[kHalf][kHalf], differences[kHalf][kHalf]; // of the samples that lie opposite each other
+        for (int i = 0; i < kHalf; ++i) {
+            const Lanes8 near = load_lanes(from.values[i] + x), far = load_lanes(from.values[kWaves - 1 - i] + x);
+            store_lanes(near + far, sums[i]);
+            store_lanes(near - far, differences[i]);
+        }
+        for (int wave = 0; wave < kHalf; ++wave) {
+            store_lanes(mixed(sums[0], kHalf, waves.even[wave]), to.values[wave] + x);
+            store_lanes(mixed(differences[0], kHalf, waves.odd[wave]), to.values[kHalf + wave] + x);
         }
     }
 }
 
-void transpose(const Waves& from, Waves& to) {
-    for (int y = 0; y < kWaves; ++y)
-        for (int x = 0; x < kWaves; ++x) to.values[x][y] = from.values[y][x];
+void analyse_rows(const Waves& from, Waves& to) {
+    const Basis& waves = basis();
+    for (int y = 0; y < kWaves; ++y) {
+        const Lanes8 near = load_lanes(from.values[y]), far = reversed(load_lanes(from.values[y] + kHalf));
+        float sums[kHalf], differences[kHalf];
+        store_lanes(near + far, sums);
+        store_lanes(near - far, differences);
+        store_lanes(mixed(waves.even_at[0], kHalf, sums), to.values[y]);
+        store_lanes(mixed(waves.odd_at[0], kHalf, differences), to.values[y] + kHalf);
+    }
+}
+
+void synthesise_columns(const Waves& from, Waves& to) {
+    const Basis& waves = basis();
+    for (int x = 0; x < kWaves; x += kHalf)
+        for (int i = 0; i < kHalf; ++i) {
+            const Lanes8 even = mixed(from.values[0] + x, kWaves, waves.even_at[i]);
+            const Lanes8 odd = mixed(from.values[kHalf] + x, kWaves, waves.odd_at[i]);
+            store_lanes(even + odd, to.values[i] + x);
+            store_lanes(even - odd, to.values[kWaves - 1 - i] + x);
+        }
+}
+
+void synthesise_rows(const Waves& from, Waves& to) {
+    const Basis& waves = basis();
+    for (int y = 0; y < kWaves; ++y) {
+        float factors[2][kHalf]; // of even and odd waves
+        std::memcpy(factors, from.values[y], sizeof factors);
+        const Lanes8 even = mixed(waves.even[0], kHalf, factors[0]), odd = mixed(waves.odd[0], kHalf, factors[1]);
+        store_lanes(even + odd, to.values[y]);
+        store_lanes(reversed(even - odd), to.values[y] + kHalf);
+    }
 }
 
 } // namespace
 
 void to_waves(const Waves& samples, Waves& waves) {
-    Waves columns, turned;
-    analyse(samples, columns);
-    transpose(columns, turned);
-    analyse(turned, columns);
-    transpose(columns, waves);
+    Waves columns;
+    analyse_columns(samples, columns);
+    analyse_rows(columns, waves);
 }
 
 void from_waves(const Waves& waves, Waves& samples) {
-    Waves columns, turned;
-    synthesise(waves, columns);
-    transpose(columns, turned);
-    synthesise(turned, columns);
-    transpose(columns, samples);
+    Waves columns;
+    synthesise_columns(waves, columns);
+    synthesise_rows(columns, samples);
 }
 
 float patch_share(int i) {
@@ -123,10 +142,12 @@ void WaveFilter::add(const Waves& from, float factor, Waves& to) const {
     for (int y = 0; y < kWaves; ++y) {
         const float* same = from.values[y];
         const float* other = from.values[y ^ kHalf];
-        for (int half = 0; half < kWaves; half += kHalf)
-            for (int x = 0; x < kHalf; ++x)
-                to.values[y][half + x] += factor * (own_.values[y][half + x] * same[half + x] +
-                                                    mirrored_.values[y][half + x] * other[(half ^ kHalf) + x]);
+        for (int half = 0; half < kWaves; half += kHalf) {
+            const Lanes8 own = load_lanes(own_.values[y] + half) * load_lanes(same + half);
+            const Lanes8 mirrored = load_lanes(mirrored_.values[y] + half) * load_lanes(other + (half ^ kHalf));
+            float* sum = to.values[y] + half;
+            store_lanes(load_lanes(sum) + factor * (own + mirrored), sum);
+        }
     }
 }
 
