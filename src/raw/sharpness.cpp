@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 #include <opencv2/imgproc.hpp>
@@ -174,7 +175,10 @@ public:
     void add(const std::vector<Patch>& patches) {
         constexpr double kUnlike = 0.3; // share of the structure that differs because patches lie a little apart
         const auto count = static_cast<double>(patches.size());
-        for (std::size_t i = 0; i < patches.size(); ++i) light_[i] += std::max(patches[i].light, 0.0);
+        double brightest = 0;
+        for (const Patch& patch : patches) brightest = std::max(brightest, patch.light);
+        for (std::size_t i = 0; i < patches.size() && brightest > 0; ++i)
+            light_[i].push_back(std::max(patches[i].light, 0.0) / brightest);
         for (std::size_t band = 0; band < kBands; ++band) {
             double mean = 0, noise = 0;
             for (const Patch& patch : patches) {
@@ -192,14 +196,14 @@ public:
     std::vector<Sharpness> result() const {
         constexpr double kLeastError = 0.02; // scenes move and lights flicker
         const auto count = static_cast<double>(structure_.size());
+        const std::vector<double> light = brightness();
         std::vector<double> squares(structure_.size()); // of the contrasts
         double total = 0, variance = 0;
         for (std::size_t band = 0; band < kBands; ++band) {
             std::vector<double> strengths;
             double mean = 0;
             for (std::size_t i = 0; i < squares.size(); ++i) {
-                const double brightness = std::max(light_[i] * count / (cv::sum(light_)[0] + 1e-9), 0.01);
-                strengths.push_back(structure_[i][band] / (brightness * brightness));
+                strengths.push_back(structure_[i][band] / (light[i] * light[i]));
                 mean += strengths.back() / count;
             }
             if (mean <= 0) continue;
@@ -218,8 +222,27 @@ public:
     }
 
 private:
+    // Of each frame against the others. Frames of one exposure differ as much as lamps flicker: one that is far darker
+    // in most places has something before the lens. It counts as infinitely bright, so that noise is no structure.
+    std::vector<double> brightness() const {
+        constexpr double kCovered = 0.4;
+        std::vector<double> light;
+        for (std::vector<double> shares : light_) light.push_back(shares.empty() ? 1 : median(shares));
+        std::vector<double> sorted = light;
+        const double usual = median(sorted);
+        if (usual <= 0) return std::vector<double>(light.size(), 1);
+        for (double& own : light) own = own > kCovered * usual ? own / usual : std::numeric_limits<double>::infinity();
+        return light;
+    }
+
+    static double median(std::vector<double>& values) {
+        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+        std::nth_element(values.begin(), middle, values.end());
+        return *middle;
+    }
+
     std::vector<Bands> structure_;
-    std::vector<double> light_;
+    std::vector<std::vector<double>> light_; // of each patch, as a share of the brightest frame's
     Bands variances_{};
 };
 

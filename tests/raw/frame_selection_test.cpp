@@ -32,6 +32,7 @@ public:
     void blur(std::size_t i, int size) { cv::GaussianBlur(samples_[i], samples_[i], {size, size}, 0); }
     void brighten(std::size_t i, const cv::Rect& area, double factor) { samples_[i](area) *= factor; }
     void brighten(std::size_t i, double factor) { samples_[i] *= factor; }
+    void cover(std::size_t i, const cv::Rect& area) { cv::randu(samples_[i](area), 0, 100); }
 
     std::vector<int> order() const {
         std::vector<int> tags;
@@ -75,6 +76,18 @@ TEST(SelectMergeFrames, TheSharpestLeadsAndBlurredOnesStay) {
     EXPECT_EQ(select_frames_1(burst.frames, 3, 1, faceInfo()), 2);
     EXPECT_EQ(burst.order(), (std::vector<int>{2, 1, 0, 3, 4}));
     for (std::size_t i = 0; i < 5; ++i) EXPECT_TRUE(burst.shows(i, before[i])) << i;
+}
+
+// A finger or a strap that hangs before the lens for a moment leaves noise, which has the finest waves of all.
+TEST(SelectMergeFrames, AFrameThatIsCoveredDoesNotLead) {
+    for (const int covered : {320, 220, 120}) {
+        Burst burst(4);
+        burst.blur(0, 3);
+        burst.cover(1, {0, 0, covered, 256});
+        burst.brighten(3, 2.2); // somebody else's flash
+        burst.blur(3, 3);
+        EXPECT_EQ(select_frames_1(burst.frames, 4, 1, faceInfo()), 2) << covered;
+    }
 }
 
 TEST(SelectMergeFrames, ReplacesNoMoreThanAllowed) {
