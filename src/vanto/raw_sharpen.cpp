@@ -51,43 +51,53 @@ template <class Body> void each_step(int width, int step, Body&& body) {
     body(width - step);
 }
 
-// How strongly to sharpen each Bayer cell: not at all where it stands out from its neighbours no more than by noise.
-class Strengths {
+// How much brighter sharpening makes each Bayer cell, or darker, as a share of its surroundings' light: not at all
+// where it stands out from its neighbours no more than by noise. All colours of a cell change alike, since they share
+// the structure, while each has noise of its own.
+class Changes {
 public:
-    static constexpr float kWhole = 8192; // adds all that a sample differs by from those around it
-
-    Strengths(ConstPlane frame, int depth, int sharpness)
-        : noise_(vanto::measure_noise(frame, {14 - depth, {}}, kNoiseBlocks)), most_(most(sharpness)),
+    Changes(ConstPlane frame, int depth, int sharpness)
+        : noise_(vanto::measure_noise(frame, {14 - depth, {}}, kNoiseBlocks)), strength_(strength(sharpness)),
           shading_(static_cast<std::size_t>(frame.width() / 2)), rows_(frame.height() / 2) {
         for (std::size_t x = 0; x < shading_.size(); ++x) shading_[x] = from_middle(x, shading_.size());
     }
 
-    // `light` has the brightness of the cells in 14 bits.
-    void choose(const RecentRows& light, int y, std::int16_t* strengths) const {
+    // `light` has the brightness of the cells in 14 bits. Writes shares of 1 / 32768.
+    void choose(const RecentRows& light, int y, std::int16_t* changes) const {
         const int width = static_cast<int>(shading_.size());
         const std::uint16_t *above = light[y - 1], *here = light[y], *below = light[y + 1];
-        auto* steps = reinterpret_cast<std::uint16_t*>(strengths);
+        auto* steps = reinterpret_cast<std::uint16_t*>(changes);
         each_step(width, kVector, [&](int x) { vst1q_u16(steps + x, steps_around(above + x, here + x, below + x)); });
         const float row_shading = 1 + from_middle(static_cast<std::size_t>(y), static_cast<std::size_t>(rows_));
         for (int x = 0; x < width; ++x) {
             const float shading = row_shading + shading_[static_cast<std::size_t>(x)];
             const float noise = (noise_.slope * here[x] + noise_.offset) * shading * shading;
             const float step = static_cast<float>(steps[x]) + 1;
-            strengths[x] = static_cast<std::int16_t>(most_ * std::max(1 - kFaintest * noise / (step * step), 0.0f));
+            const float certain = std::max(1 - kFaintest * noise / (step * step), 0.0f);
+            const int sum = above[x - 1] + above[x] + above[x + 1] + here[x - 1] + here[x + 1] + below[x - 1] +
+                            below[x] + below[x + 1];
+            const float around = static_cast<float>(sum) / 8 + 1;
+            // Dark cells differ most beside lights, and there it is noise.
+            const float most = std::min(kMostApart, static_cast<float>(here[x]) / 2);
+            const float apart = std::max(std::min(here[x] - around, most), -most);
+            const float change = strength_ * certain * apart / around;
+            changes[x] = static_cast<std::int16_t>(32767 * std::max(std::min(change, 1.0f), -1.0f));
         }
     }
 
 private:
     static constexpr int kNoiseBlocks = 1500; // enough to tell it within a tenth
+    static constexpr float kMostApart = 2400;
 
     // Noise makes the eight steps from a cell to its neighbours add up to 4.5 deviations of a sample. Structure counts
-    // from 3 times that on.
-    static constexpr float kFaintest = 4.5f * 4.5f * 3 * 3;
+    // from 3.5 times that on.
+    static constexpr float kFaintest = 4.5f * 4.5f * 3.5f * 3.5f;
 
-    static float most(int sharpness) {
+    // Of what a cell differs by from those around it.
+    static float strength(int sharpness) {
         // Levels above 70 count five times, so that the caller's 0..107 spans the whole range.
         const int level = std::clamp(sharpness < 70 ? sharpness : 5 * sharpness - 280, 0, 255);
-        return kWhole * static_cast<float>(level) / 112;
+        return static_cast<float>(level) / 95;
     }
 
     // Half the squared distance, 1 at the edge. The lens takes light from there, and what gives it back raises the
@@ -107,16 +117,16 @@ private:
     }
 
     vanto::FrameNoise noise_;
-    float most_;
+    float strength_;
     std::vector<float> shading_;
     int rows_;
 };
 
-// Eight samples and those of their colour around them. Sharpening moves them away from their surroundings' mean, but
-// not freely: beside a lamp they would turn black. They stay within the range of their neighbours, or a little beyond
-// it where they stand out from two that lie opposite each other, as hairs, threads and the gaps between leaves do.
-uint16x8_t sharpen(const std::uint16_t* above, const std::uint16_t* row, const std::uint16_t* below, int16x8_t strength,
-                   int16x8_t most) {
+// Eight samples and those of their colour around them. Sharpening moves them away from their surroundings' mean, by no
+// more than they differ from it, and not freely: beside a lamp they would turn black. They stay within the range of
+// their neighbours, or a little beyond it where they stand out from two that lie opposite each other, as hairs, threads
+// and the gaps between leaves do.
+uint16x8_t sharpen(const std::uint16_t* above, const std::uint16_t* row, const std::uint16_t* below, int16x8_t change) {
     const uint16x8_t here = vld1q_u16(row);
     const std::uint16_t* const opposite[4][2] = {
         {above - 2, below + 2}, {above, below}, {above + 2, below - 2}, {row - 2, row + 2}};
@@ -133,16 +143,15 @@ uint16x8_t sharpen(const std::uint16_t* above, const std::uint16_t* row, const s
     }
     const uint16x8_t mean =
         vrhaddq_u16(vshrq_n_u16(vaddq_u16(sums[0], sums[1]), 2), vshrq_n_u16(vaddq_u16(sums[2], sums[3]), 2));
-    const int16x8_t difference = vreinterpretq_s16_u16(vsubq_u16(here, mean));
-    // Dark samples differ most beside lights, and there it is noise.
-    const int16x8_t limit = vminq_s16(most, vreinterpretq_s16_u16(vshrq_n_u16(here, 1)));
-    const int16x8_t limited = vmaxq_s16(vminq_s16(difference, limit), vnegq_s16(limit));
-    const int16x8_t change = vqrdmulhq_s16(vshlq_n_s16(limited, 2), strength);
+
+    const int16x8_t apart = vreinterpretq_s16_u16(vsubq_u16(here, mean)), none = vdupq_n_s16(0);
+    const int16x8_t wanted = vqrdmulhq_s16(vreinterpretq_s16_u16(mean), change);
+    const int16x8_t own = vminq_s16(vmaxq_s16(wanted, vminq_s16(apart, none)), vmaxq_s16(apart, none));
 
     // An eighth of the range's end at most: more would show as black gaps between lights.
     const uint16x8_t least = vsubq_u16(lowest, vminq_u16(vshrq_n_u16(gap, 2), vshrq_n_u16(lowest, 3)));
     const uint16x8_t largest = vaddq_u16(highest, vminq_u16(vshrq_n_u16(ridge, 2), vshrq_n_u16(highest, 3)));
-    const int16x8_t sharp = vaddq_s16(vreinterpretq_s16_u16(here), change);
+    const int16x8_t sharp = vaddq_s16(vreinterpretq_s16_u16(here), own);
     return vreinterpretq_u16_s16(
         vminq_s16(vmaxq_s16(sharp, vreinterpretq_s16_u16(least)), vreinterpretq_s16_u16(largest)));
 }
@@ -150,26 +159,23 @@ uint16x8_t sharpen(const std::uint16_t* above, const std::uint16_t* row, const s
 // Some rows of Bayer cells.
 class Strip {
 public:
-    Strip(ConstPlane frame, int depth, const Strengths& strengths)
-        : frame_(frame), strengths_(strengths), shift_(vdupq_n_s16(static_cast<std::int16_t>(12 - depth))),
-          most_(vdupq_n_s16(static_cast<std::int16_t>(kLargestChange >> (14 - depth)))),
+    Strip(ConstPlane frame, int depth, const Changes& changes)
+        : frame_(frame), changes_(changes), shift_(vdupq_n_s16(static_cast<std::int16_t>(12 - depth))),
           white_(vdupq_n_u16(static_cast<std::uint16_t>((1 << depth) - 1))), samples_(6, frame.width(), 2),
-          light_(3, frame.width() / 2, 1), strength_(static_cast<std::size_t>(frame.width() / 2)) {
-        if (!strength_) throw std::bad_alloc();
+          light_(3, frame.width() / 2, 1), change_(static_cast<std::size_t>(frame.width() / 2)) {
+        if (!change_) throw std::bad_alloc();
     }
 
     void sharpen_cells(int begin, int end, Plane result) const {
         for (int y = begin - 1; y <= begin; ++y) read_cells(y);
         for (int y = begin; y < end; ++y) {
             read_cells(y + 1);
-            strengths_.choose(light_, y, strength_.data());
+            changes_.choose(light_, y, change_.data());
             for (const int line : {2 * y, 2 * y + 1}) sharpen_row(line, result.row(line));
         }
     }
 
 private:
-    static constexpr int kLargestChange = 2400; // 14-bit
-
     // Beyond the frame its last cells are repeated.
     void read_cells(int y) const {
         const int inside = std::clamp(y, 0, frame_.height() / 2 - 1);
@@ -191,24 +197,23 @@ private:
     void sharpen_row(int y, std::uint16_t* out) const {
         const std::uint16_t *above = samples_[y - 2], *row = samples_[y], *below = samples_[y + 2];
         each_step(frame_.width(), 2 * kVector, [&](int x) {
-            const int16x8_t cells = vld1q_s16(strength_.data() + x / 2);
-            const int16x8_t strengths[] = {vzip1q_s16(cells, cells), vzip2q_s16(cells, cells)};
+            const int16x8_t cells = vld1q_s16(change_.data() + x / 2);
+            const int16x8_t changes[] = {vzip1q_s16(cells, cells), vzip2q_s16(cells, cells)};
             for (const int i : {0, 1}) {
                 const int at = x + kVector * i;
-                const uint16x8_t sharp = sharpen(above + at, row + at, below + at, strengths[i], most_);
+                const uint16x8_t sharp = sharpen(above + at, row + at, below + at, changes[i]);
                 vst1q_u16(out + at, vminq_u16(sharp, white_));
             }
         });
     }
 
     ConstPlane frame_;
-    const Strengths& strengths_;
+    const Changes& changes_;
     int16x8_t shift_; // from the sum of a cell to 14 bits
-    int16x8_t most_;
     uint16x8_t white_;
     RecentRows samples_;
     RecentRows light_;
-    Buffer<std::int16_t> strength_;
+    Buffer<std::int16_t> change_;
 };
 
 } // namespace
@@ -222,9 +227,9 @@ int KVANTO_RawSharpen(ConstPlane source, Plane result, int depth, int sharpness)
         return KEL_NYXE_ERR_INVALID_PARAM;
     }
     const int code = guarded([&] {
-        const Strengths strengths(source, depth, sharpness);
+        const Changes changes(source, depth, sharpness);
         parallel_ranges(source.height() / 2, 32,
-                        [&](int begin, int end) { Strip(source, depth, strengths).sharpen_cells(begin, end, result); });
+                        [&](int begin, int end) { Strip(source, depth, changes).sharpen_cells(begin, end, result); });
         return KEL_NYXE_OK;
     });
     if (code != KEL_NYXE_OK) copy_plane(source, result);
