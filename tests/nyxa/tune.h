@@ -15,6 +15,7 @@ struct Scene {
     bool faces = false;
     float sensor_gain = 0; // 0: the total gain
     int scene_mode = 0;
+    std::vector<float> ev = {0, 0, 0}; // darkest first
 };
 
 inline CaptureTuning tune(const Scene& scene, user_param user = {}) {
@@ -29,7 +30,8 @@ inline CaptureTuning tune(const Scene& scene, user_param user = {}) {
     frame.sensorGain = scene.sensor_gain != 0 ? scene.sensor_gain : scene.gain;
     frame.luxIndex = scene.lux;
     frame.shutter = 0.1f;
-    std::vector<_tag_RAWImage> frames(3, frame);
+    std::vector<_tag_RAWImage> frames(scene.ev.size(), frame);
+    for (std::size_t i = 0; i < frames.size(); ++i) frames[i].ev = scene.ev[i];
     return config_ny_param(param, frames);
 }
 

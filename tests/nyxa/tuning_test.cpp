@@ -75,6 +75,16 @@ TEST(Tuning, ModesByGainLightAndFaces) {
     EXPECT_FLOAT_EQ(tune({.mode = 528, .gain = 300, .sensor_gain = 16}).lsc_strength, 0.5f);
 }
 
+// Lit windows show a darker exposure beside the merged frame, with the noise of a single frame.
+TEST(Tuning, WindowsHaveNoMoreGrainThanTheWallAroundThem) {
+    for (const int mode : {528, 530, 1634})
+        for (const float gain : {2.0f, 16.0f, 100.0f}) {
+            const CaptureTuning t = tune({.mode = mode, .state = 3, .gain = gain, .ev = {-4, -2, 0, 0, 0, 0}});
+            const double noisier = 2 * 2; // a quarter of the light, four frames merged
+            EXPECT_LE((100 - t.ai_intensity_low) * noisier, 100 - t.ai_intensity + noisier) << mode << " gain " << gain;
+        }
+}
+
 // Where there is no GPU. VANTO is better and quicker, so whoever doesn't ask for the other gets it.
 TEST(Tuning, FewModesMergePatchByPatch) {
     std::set<int> by_patches[2];

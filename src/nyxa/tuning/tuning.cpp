@@ -1,6 +1,7 @@
 #include "nyxa/tuning/tuning.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/convert.h"
 #include "base/log.h"
@@ -84,6 +85,20 @@ void apply_state(const DSKMG_Param& param, const tuning::Scene& scene, CaptureTu
     }
 }
 
+// Windows and lamps show the exposure below the reference, beside the merged frame. It is a single frame with less
+// light, so that less of its noise may come back: the grain has to look alike.
+void match_grain(const std::vector<_tag_RAWImage>& frames, CaptureTuning& tuning) {
+    constexpr float kSameExposure = 0.35f; // stops
+    const float longest = frames.back().ev;
+    const auto reference = std::find_if(frames.begin(), frames.end(),
+                                        [=](const _tag_RAWImage& frame) { return frame.ev > longest - kSameExposure; });
+    if (reference == frames.begin()) return;
+    const float light = std::exp2((reference - 1)->ev - longest);
+    const float noisier = std::sqrt(static_cast<float>(frames.end() - reference) / light);
+    const float calm = 100 - static_cast<float>(100 - tuning.ai_intensity) / noisier;
+    tuning.ai_intensity_low = std::max(tuning.ai_intensity_low, static_cast<int>(calm));
+}
+
 // The caller's own values, in the order in which he hands them over.
 void apply_overrides(const user_param& user, CaptureTuning& tuning) {
     constexpr int kNoLimit = std::numeric_limits<int>::max();
@@ -134,6 +149,7 @@ CaptureTuning config_ny_param(const DSKMG_Param& param, const std::vector<_tag_R
     apply_base(param, scene, frames, tuning);
     apply_mode(mode, scene, tuning);
     apply_state(param, scene, tuning);
+    match_grain(frames, tuning);
     apply_overrides(param.user_param, tuning);
     settle_black_level(mode, tuning);
     adjust_merged_frame(mode, param.faceInfo.face_cnt > 0, tuning);
