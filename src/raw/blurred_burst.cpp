@@ -31,8 +31,9 @@ float product(const Waves& a, const Waves& b) {
 BurstBlur::BurstBlur(const BlurMeter& meter, float careful) : kept(meter.kept()), frames(meter.frames()) {
     const std::size_t count = frames.size();
     const float part = 1 / static_cast<float>(count);
-    std::vector<WaveTable> shown;
-    for (std::size_t i = 0; i < count; ++i) shown.push_back(meter.shown(i));
+    std::vector<WaveTable> shown(1);
+    for (auto& row : shown[0]) row.fill(1); // the reference shows all of itself
+    for (std::size_t i = 1; i < count; ++i) shown.push_back(meter.shown(i));
     WaveTable sums{}, squares{};
     for (const WaveTable& own : shown)
         for (std::size_t down = 0; down < kHalf; ++down)

@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "raw/blurred_burst.h"
+
 namespace nyxe::raw {
 
 namespace {
@@ -63,6 +65,25 @@ TEST(BlurMeter, FindsWavesLostAlongTheWayOfTheHand) {
 TEST(BlurMeter, FindsNoBlurInSharpFramesNorInNothing) {
     EXPECT_GT(measured(patches_of(false)).kept(), 0.95);
     EXPECT_EQ(measured({}).kept(), 1);
+}
+
+// Chance may make the reference look as if it did not even show itself.
+TEST(BurstBlur, MergesNoiseWithoutTexture) {
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(500, kNoise);
+    std::vector<PatchStack> patches(40, PatchStack(2));
+    for (PatchStack& patch : patches)
+        for (std::size_t colour = 0; colour < 4; ++colour)
+            for (std::size_t frame = 0; frame < 2; ++frame)
+                patch.load(frame, colour, [&](int, int) { return noise(random); });
+    const BurstBlur blur(measured(patches), 3);
+    for (const auto& row : blur.waves)
+        for (const BurstBlur::Wave& wave : row) EXPECT_LE(wave.careful, 1);
+    std::array<Waves, 4> merged;
+    const ColourValues variances = {kNoise * kNoise, kNoise * kNoise, kNoise * kNoise, kNoise * kNoise};
+    const float left = merge_patch(patches[0], blur, variances, {1, 0, {0, 0}}, merged);
+    EXPECT_GT(left, 0.4);
+    EXPECT_LE(left, 1);
 }
 
 } // namespace nyxe::raw
