@@ -1,6 +1,7 @@
 #include "qnnhtp/network.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
 
 #include "qnnhtp/one_thread.h"
@@ -30,40 +31,72 @@ void spread(const float* cells, float* rows, const UpnaLayer& layer, int side, i
 // One tile on its way through the network.
 class Network::Run {
 public:
-    Run(const Network& network, const Job& job, const std::uint16_t* input)
-        : network_(network), job_(job), input_(input), stream_(network.engine_) {
-        read_input(network.input_);
+    Run(Network& network, const std::uint16_t* input) : network_(network), input_(input), desk_(take_desk(network)) {
+        const TileShape shape = network.shape();
+        share(shape.side, [&](Core&, int y) { read_input(network.input_, y, 1); });
     }
 
-    // The first row of a result.
-    float* at(int result, const TileShape& shape) const {
-        return place(result) + shape.row() * static_cast<std::size_t>(network_.edge_);
+    Run(const Run&) = delete;
+    Run& operator=(const Run&) = delete;
+    ~Run() {
+        {
+            const std::lock_guard guard(network_.lock_);
+            network_.free_desks_.push_back(&desk_);
+        }
+        network_.freed_.notify_one();
     }
 
     void take(const Step& step) {
-        const float* source = at(step.route.source, step.from);
-        float* target = at(step.route.target, step.to);
-        if (step.route.adds_to_input) read_input(step.route.target);
-        if (step.first.border > 0) clear_edges(at(step.route.source, step.from), step.from);
-        switch (step.layer.kind) {
-        case UpnaLayer::kConvolution:
-            return step.second.border > 0 ? convolve_twice(step, source, target) : convolve(step, source, target);
-        case UpnaLayer::kAverage: return average(step, source, target);
-        case UpnaLayer::kDeconvolution: return deconvolve(step, source, target);
-        }
+        if (step.filter.border > 0) clear_edges(at(step.route.source, step.from, 0), step.from);
+        const int rows = step.layer.kind == UpnaLayer::kDeconvolution ? step.from.side : step.to.side;
+        share(rows / step.band.rows, [&](Core& core, int band) { take(step, core, band * step.band.rows); });
+    }
+
+    void write(std::uint16_t* output) const {
+        const TileShape shape = network_.shape();
+        share(shape.side, [&](Core&, int y) {
+            const float* values = at(network_.output_, shape, y);
+            std::transform(values, values + shape.row(), output + shape.rows(y), [](float value) {
+                return static_cast<std::uint16_t>(std::clamp(value, 0.0f, 1.0f) * kOne + 0.5f);
+            });
+        });
     }
 
 private:
-    float* place(int result) const {
-        return values_of(job_.results) + network_.places_[static_cast<std::size_t>(result)];
+    static Desk& take_desk(Network& network) {
+        std::unique_lock guard(network.lock_);
+        network.freed_.wait(guard, [&] { return !network.free_desks_.empty(); });
+        Desk* const desk = network.free_desks_.back();
+        network.free_desks_.pop_back();
+        return *desk;
+    }
+
+    float* at(int result, const TileShape& shape, int row) const {
+        return values_of(desk_.results) + network_.places_[static_cast<std::size_t>(result)] +
+               shape.rows(network_.edge_ + row);
     }
     Memory memory(const Memory::desc& desc, const float* values) const {
         return Memory(desc, network_.engine_, const_cast<float*>(values));
     }
 
-    void read_input(int result) const {
+    // Calls body(core, index) for 0..count, on as many threads as there are cores.
+    template <class Body> void share(int count, const Body& body) const {
+        std::atomic<int> next = 0;
+        const auto work = [&](int begin, int end) {
+            const OneThread one_thread;
+            for (int core = begin; core < end; ++core)
+                for (int index = next++; index < count; index = next++)
+                    body(desk_.cores[static_cast<std::size_t>(core)], index);
+        };
+        network_.threads_.run(
+            static_cast<int>(desk_.cores.size()), 1,
+            [](void* shared, int begin, int end) { (*static_cast<decltype(work)*>(shared))(begin, end); },
+            const_cast<void*>(static_cast<const void*>(&work)));
+    }
+
+    void read_input(int result, int first, int rows) const {
         const TileShape shape = network_.shape();
-        std::transform(input_, input_ + shape.rows(shape.side), at(result, shape),
+        std::transform(input_ + shape.rows(first), input_ + shape.rows(first + rows), at(result, shape, first),
                        [](std::uint16_t value) { return static_cast<float>(value) * (1 / kOne); });
     }
 
@@ -71,72 +104,40 @@ private:
     void clear_edges(float* rows, const TileShape& shape) const {
         const std::size_t edge = shape.row() * static_cast<std::size_t>(network_.edge_);
         std::fill_n(rows - edge, edge, 0.0f);
-        std::fill_n(rows + shape.row() * static_cast<std::size_t>(shape.side), edge, 0.0f);
+        std::fill_n(rows + shape.rows(shape.side), edge, 0.0f);
     }
 
-    // `source` starts with the rows before the first that `target` gets.
-    void filter(const Filter& filter, const Band& band, const float* source, float* target) {
-        band.primitive.execute(stream_, {{DNNL_ARG_SRC, memory(band.source, source)},
-                                         {DNNL_ARG_DST, memory(band.target, target)},
-                                         {DNNL_ARG_WEIGHTS, filter.weights},
-                                         {DNNL_ARG_BIAS, filter.bias},
-                                         {DNNL_ARG_SCRATCHPAD, job_.scratch}});
-        stream_.wait();
-    }
-
-    void convolve(const Step& step, const float* source, float* target) {
-        const Filter& first = step.first;
-        for (int y = 0; y < step.to.side; y += first.band.rows)
-            filter(first, first.band, source + step.from.rows(y - first.border), target + step.to.rows(y));
-    }
-
-    // The second layer follows the first one `border` rows behind, so that it may write where the first one reads.
-    void convolve_twice(const Step& step, const float* source, float* target) {
-        const Filter &first = step.first, &second = step.second;
-        const int border = first.border, rows = first.band.rows;
-        const TileShape between = {static_cast<int>(first.bias.get_desc().dims()[0]), step.from.side};
-        float* window = place(step.route.between);
-        const std::ptrdiff_t old = between.rows(2 * border);
-        std::fill_n(window, old, 0.0f);
-        for (int y = 0; y < step.to.side; y += rows) {
-            filter(first, first.band, source + step.from.rows(y - border), window + old);
-            filter(second, second.band, window, target + step.to.rows(y - border));
-            std::copy_n(window + between.rows(rows), old, window);
-        }
-        std::fill_n(window + old, between.rows(border), 0.0f);
-        filter(second, second.last, window, target + step.to.rows(step.to.side - border));
-    }
-
-    void average(const Step& step, const float* source, float* target) {
-        const Band& all = step.first.band;
-        all.primitive.execute(stream_, {{DNNL_ARG_SRC, memory(all.source, source)},
-                                        {DNNL_ARG_DST, memory(all.target, target)},
-                                        {DNNL_ARG_SCRATCHPAD, job_.scratch}});
-        stream_.wait();
-    }
-
-    void deconvolve(const Step& step, const float* source, float* target) {
-        float* cells = place(step.route.between);
-        const Band& band = step.first.band;
-        for (int y = 0; y < step.from.side; y += band.rows) {
-            filter(step.first, band, source + step.from.rows(y), cells);
-            spread(cells, target + step.to.rows(2 * y), step.layer, step.from.side, band.rows);
+    void take(const Step& step, Core& core, int row) const {
+        const auto [source, target, adds_to_input] = step.route;
+        if (adds_to_input) read_input(target, row, step.band.rows);
+        switch (step.layer.kind) {
+        case UpnaLayer::kConvolution:
+            return make(step, core, at(source, step.from, row - step.filter.border), at(target, step.to, row));
+        case UpnaLayer::kAverage: return make(step, core, at(source, step.from, 2 * row), at(target, step.to, row));
+        case UpnaLayer::kDeconvolution:
+            make(step, core, at(source, step.from, row), values_of(core.cells));
+            spread(values_of(core.cells), at(target, step.to, 2 * row), step.layer, step.from.side, step.band.rows);
         }
     }
 
-    const Network& network_;
-    const Job& job_;
+    void make(const Step& step, Core& core, const float* source, float* target) const {
+        step.band.primitive.execute(core.stream, {{DNNL_ARG_SRC, memory(step.band.source, source)},
+                                                  {DNNL_ARG_DST, memory(step.band.target, target)},
+                                                  {DNNL_ARG_WEIGHTS, step.filter.weights},
+                                                  {DNNL_ARG_BIAS, step.filter.bias},
+                                                  {DNNL_ARG_SCRATCHPAD, core.scratch}});
+        core.stream.wait();
+    }
+
+    Network& network_;
     const std::uint16_t* input_;
-    dnnl::stream stream_;
+    Desk& desk_;
 };
 
-void Network::run(int job, const std::uint16_t* input, std::uint16_t* output) {
-    const OneThread one_thread;
-    Run run(*this, jobs_[static_cast<std::size_t>(job)], input);
+void Network::run(const std::uint16_t* input, std::uint16_t* output) {
+    Run run(*this, input);
     for (const Step& step : steps_) run.take(step);
-    const float* values = run.at(output_, shape());
-    std::transform(values, values + shape().rows(size_), output,
-                   [](float value) { return static_cast<std::uint16_t>(std::clamp(value, 0.0f, 1.0f) * kOne + 0.5f); });
+    run.write(output);
 }
 
 } // namespace platform

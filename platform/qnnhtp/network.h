@@ -2,12 +2,15 @@
 #pragma once
 
 #include <array>
+#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <vector>
 
 #include <dnnl.hpp>
 
+#include "base/loop_threads.h"
 #include "qnnhtp/upna.h"
 
 namespace platform {
@@ -23,7 +26,7 @@ struct TileShape {
 
 class Network {
 public:
-    static constexpr int kJobs = 3;
+    static constexpr int kJobs = 3; // that may be handed in
 
     // Throws std::invalid_argument for a blob that is damaged or not a blob at all.
     Network(const void* blob, std::int64_t bytes);
@@ -31,36 +34,43 @@ public:
     int size() const { return size_; }
     int channels() const { return channels_; }
 
-    // Each job may run on a thread of its own. Samples are interleaved, 65535 stands for 1.
-    void run(int job, const std::uint16_t* input, std::uint16_t* output);
+    // All cores share a tile. Samples are interleaved, 65535 stands for 1.
+    void run(const std::uint16_t* input, std::uint16_t* output);
 
 private:
     // Some rows that are made at once. What a convolution sees around them must lie before and behind them in memory.
     struct Band {
-        int rows = 0;
+        int rows = 0; // of the source in a deconvolution, else of the target
         dnnl::memory::desc source, target;
         dnnl::primitive primitive;
     };
     struct Filter {
         int border = 0; // rows that it sees above and below each
         dnnl::memory weights, bias;
-        Band band, last; // `last` has `border` rows
     };
-    // The results that a step works on, by their number, and memory of its own.
+    // The results that a layer works on, by their number.
     struct Route {
-        int source, target, between;
+        int source, target;
         bool adds_to_input; // the target starts as the tile
     };
-    // A layer, or two convolutions that run together: then `layer` is the second one.
     struct Step {
         UpnaLayer layer;
         TileShape from, to;
         Route route;
-        Filter first, second;
+        Band band;
+        Filter filter;
     };
-    struct Job {
-        dnnl::memory results; // of the layers
+    // What one of those who share a layer needs for itself.
+    struct Core {
+        dnnl::stream stream;
         dnnl::memory scratch;
+        dnnl::memory cells; // of a deconvolution, before they are rows
+    };
+
+    // The memory of one tile at work.
+    struct Desk {
+        dnnl::memory results; // of the layers
+        std::vector<Core> cores;
     };
 
     TileShape shape() const { return {channels_, size_}; }
@@ -77,7 +87,13 @@ private:
     std::vector<std::size_t> places_; // of the results, in floats
     int input_ = 0;
     int output_ = 0;
-    std::array<Job, kJobs> jobs_;
+
+    static constexpr int kDesks = 2; // with a single one the cores would wait for each other after every layer
+    std::array<Desk, kDesks> desks_;
+    std::vector<Desk*> free_desks_;
+    std::mutex lock_; // guards the free ones
+    std::condition_variable freed_;
+    nyxe::LoopThreads threads_;
 };
 
 } // namespace platform

@@ -4,8 +4,8 @@
 
 namespace platform {
 
-// Keeps the library's work on the calling thread, which must hold when a layer is planned and when it runs: the three
-// jobs are all the threads we take, and whoever works beside them keeps the other cores.
+// Keeps the library's work on the calling thread, which must hold when a layer is planned and when it runs: whoever
+// calls it shares the layers out among threads of his own.
 class OneThread {
 public:
     OneThread() : before_(omp_get_max_threads()) { omp_set_num_threads(1); }

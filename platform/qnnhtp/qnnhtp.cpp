@@ -75,8 +75,7 @@ int KelHtpModelExecute(void* model, const HtpTensor* inputs, std::int32_t inputC
         return 0;
     }
     try {
-        own.network->run(job, static_cast<const std::uint16_t*>(inputs->data),
-                         static_cast<std::uint16_t*>(outputs->data));
+        own.network->run(static_cast<const std::uint16_t*>(inputs->data), static_cast<std::uint16_t*>(outputs->data));
     } catch (const std::exception& error) {
         std::fprintf(stderr, "qnnhtp: %s\n", error.what());
         return kExecuteFailed;

@@ -9,8 +9,8 @@
 
 #include <gtest/gtest.h>
 
-#include "qnnhtp/network.h"
 #include "qnnhtp/qnnhtp_test.h"
+#include "qnnhtp/upna.h"
 
 using namespace platform;
 
@@ -104,8 +104,7 @@ TEST(TensorProcessor, RunsEveryKindOfLayerOnThreeThreads) {
     EXPECT_EQ(live_htp_models(), 0);
 }
 
-// Two convolutions in a row go through the tile some rows at a time, and the second one writes where the first one
-// reads.
+// The cores share each layer, some rows at a time, and all of them have to be done before the next one reads them.
 TEST(TensorProcessor, SeesRowsOfOneTileThroughTwoLayers) {
     constexpr int kLarge = 512;
     const UpnaBlob network = {
