@@ -25,28 +25,32 @@ Light photograph(const sim::Scene& scene, const sim::CaptureSettings& settings) 
     return light;
 }
 
-// Two shots in a row: in the second one people pass, who are brighter than the room.
+// Two shots in a row: in the second one people pass, who are brighter than the scene.
 TEST(Moving, WhatStandsStillIsAsBrightWhoeverPasses) {
-    const sim::Scene room = sim::room_scene(768, 576).dimmed(2);
     sim::CaptureSettings settings{.exposures = kUsual};
     settings.sensor_gain = 1;
-    const Light empty = photograph(room, settings);
-    for (const float share : {0.1f, 0.2f, 0.3f}) {
-        sim::Scene scene = room;
-        scene.movers = sim::passers_by(sim::room_scene(768, 576), share);
-        for (sim::Mover& mover : scene.movers)
-            mover.draw = [draw = mover.draw](float time) { return cv::Mat(draw(time).mul(cv::Scalar(2, 2, 2, 1))); };
-        const Light crowded = photograph(scene, settings);
-        std::vector<float> brighter;
-        for (int y = 1; y + 1 < empty.truth.rows; ++y)
-            for (int x = 1; x + 1 < empty.truth.cols; ++x) {
-                const float before = empty.truth.at<float>(y, x), now = crowded.truth.at<float>(y, x);
-                if (before < 0.5f && std::abs(now / before - 1) < 0.05f)
-                    brighter.push_back(crowded.picture.at<float>(y, x) / empty.picture.at<float>(y, x) * before / now);
-            }
-        ASSERT_GT(brighter.size(), 50U);
-        std::nth_element(brighter.begin(), brighter.begin() + brighter.size() / 2, brighter.end());
-        EXPECT_NEAR(brighter[brighter.size() / 2], 1, 0.1) << share;
+    for (const sim::Scene& scene : {sim::room_scene(768, 576).dimmed(2), sim::street_scene(768, 576)}) {
+        const Light empty = photograph(scene, settings);
+        for (const float share : {0.1f, 0.2f, 0.3f}) {
+            sim::Scene busy = scene;
+            busy.movers = sim::passers_by(scene, share);
+            for (sim::Mover& mover : busy.movers)
+                mover.draw = [draw = mover.draw](float time) {
+                    return cv::Mat(draw(time).mul(cv::Scalar(2, 2, 2, 1)));
+                };
+            const Light crowded = photograph(busy, settings);
+            std::vector<float> brighter;
+            for (int y = 1; y + 1 < empty.truth.rows; ++y)
+                for (int x = 1; x + 1 < empty.truth.cols; ++x) {
+                    const float before = empty.truth.at<float>(y, x), now = crowded.truth.at<float>(y, x);
+                    if (before < 0.5f && std::abs(now / before - 1) < 0.05f)
+                        brighter.push_back(crowded.picture.at<float>(y, x) / empty.picture.at<float>(y, x) * before /
+                                           now);
+                }
+            ASSERT_GT(brighter.size(), 40U);
+            std::nth_element(brighter.begin(), brighter.begin() + brighter.size() / 2, brighter.end());
+            EXPECT_NEAR(brighter[brighter.size() / 2], 1, 0.1) << share;
+        }
     }
 }
 

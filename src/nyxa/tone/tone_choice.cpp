@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
+
+#include <opencv2/imgproc.hpp>
 
 #include "base/log.h"
 
@@ -22,27 +25,31 @@ struct Brightness {
     int dark_range; // the level that 90 % of the pixels stay at or below
 };
 
-// Who passes does not change the light: a street is as bright with people as without them. Only when hardly anything
-// else shows they are the scene themselves.
-float weight_of_moved(const cv::Mat& moved) {
-    if (moved.empty()) return 1;
-    const float share = static_cast<float>(cv::countNonZero(moved)) / static_cast<float>(moved.total());
-    return std::max(1 - 4 * (1 - share), 0.0f);
+float share_of(const cv::Mat& moved) {
+    return moved.empty() ? 0 : static_cast<float>(cv::countNonZero(moved)) / static_cast<float>(moved.total());
+}
+
+// Who passes does not change the light: a street is as bright with people as without them. What stands still counts for
+// what they hide near it as well. Only when hardly anything else shows they are the scene themselves.
+cv::Mat weights_without_moved(const cv::Mat& moved) {
+    constexpr int kNear = 8; // parts of the picture
+    constexpr double kLeastStill = 0.05;
+    cv::Mat still, near, weights;
+    cv::Mat(moved == 0).convertTo(still, CV_32F, 1.0 / 255);
+    cv::blur(still, near, {moved.cols / kNear + 1, moved.cols / kNear + 1});
+    cv::divide(still, cv::max(near, kLeastStill), weights);
+    return cv::max(weights, std::max(1 - 4 * (1 - share_of(moved)), 0.0f));
 }
 
 Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
     std::array<float, 256> count{};
-    const float passing = weight_of_moved(moved);
-    float total = 0;
+    const cv::Mat weights = moved.empty() ? cv::Mat::ones(thumbnail.size(), CV_32FC1) : weights_without_moved(moved);
     for (int y = 0; y < thumbnail.rows; ++y) {
         const auto* row = thumbnail.ptr<std::uint8_t>(y);
-        const auto* passed = moved.empty() ? nullptr : moved.ptr<std::uint8_t>(y);
-        for (int x = 0; x < thumbnail.cols; ++x) {
-            const float weight = passed == nullptr || passed[x] == 0 ? 1 : passing;
-            count[row[x]] += weight;
-            total += weight;
-        }
+        const auto* weight = weights.ptr<float>(y);
+        for (int x = 0; x < thumbnail.cols; ++x) count[row[x]] += weight[x];
     }
+    const float total = std::accumulate(count.begin(), count.end(), 0.0f);
     const auto share_below = [&](float border, float softness) {
         float sum = 0;
         for (std::size_t i = 0; i < 256; ++i)
@@ -97,6 +104,13 @@ float lift_shaded_face(const SceneLight& light, const effect_param& tuning) {
     return std::pow(std::clamp(lift, tuning.face_gamma, kMost), tuning.face_gamma_exp);
 }
 
+// What is hidden may be darker or brighter than what shows: the more it is, the nearer to what suits most nights.
+float expect_usual_night(float offset, float hidden) {
+    constexpr float kUsualNight = 0.6f;
+    constexpr float kDoubt = 0.35f; // of the offset when everything is hidden
+    return offset + kDoubt * hidden * (kUsualNight - offset);
+}
+
 } // namespace
 
 ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
@@ -109,7 +123,7 @@ ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
     ToneChoice choice;
     choice.tone_length = raised_tone_length(scene, light, tuning) + std::min(static_cast<int>(drc * 5), 10);
     choice.tone_contrast = tuning.tone_contrast + std::min(static_cast<int>(drc * 8), 15);
-    choice.hdr_bit_offset = base_offset(scene, light) + kUsualOffset +
+    choice.hdr_bit_offset = expect_usual_night(base_offset(scene, light), share_of(light.moved)) + kUsualOffset +
                             static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
     choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.dark_limits);
     choice.face_gamma = light.faces && tuning.demosaic_mode != 0 ? lift_shaded_face(light, tuning) : tuning.face_gamma;
