@@ -21,19 +21,6 @@ constexpr float kSharp = 0.8f;
 
 constexpr float kCareful = 3; // how much worse lost detail is than noise, which nothing calms later
 
-// Blur leaves a patch as bright as it was, unlike people who pass. They would make a burst look blurred.
-bool stood_still(const PatchStack& patch, const ColourValues& variances) {
-    constexpr float kLeeway = 0.1f, kNoise = 4;
-    constexpr float kOfMeans = 3.0f / (kPatch * kPatch); // variance of their difference, with the patch's window
-    for (std::size_t colour = 0; colour < 4; ++colour) {
-        const float mean = patch.mean(0, colour);
-        const float most = kLeeway * std::abs(mean) + kNoise * std::sqrt(kOfMeans * variances[colour]);
-        for (std::size_t i = 1; i < patch.size(); ++i)
-            if (std::abs(patch.mean(i, colour) - mean) > most) return false;
-    }
-    return true;
-}
-
 class BlurredBlender {
 public:
     BlurredBlender(View<const std::int16_t> reference, const std::vector<Candidate>& candidates)

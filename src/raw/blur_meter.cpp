@@ -34,6 +34,18 @@ float share_kept(float own, float mixed, float doubt) {
 
 } // namespace
 
+bool stood_still(const PatchStack& patch, const ColourValues& variances) {
+    constexpr float kLeeway = 0.1f, kNoise = 4;
+    constexpr float kOfMeans = 3.0f / (kWaves * kWaves); // variance of their difference, with the patch's window
+    for (std::size_t colour = 0; colour < 4; ++colour) {
+        const float mean = patch.mean(0, colour);
+        const float most = kLeeway * std::abs(mean) + kNoise * std::sqrt(kOfMeans * variances[colour]);
+        for (std::size_t i = 1; i < patch.size(); ++i)
+            if (std::abs(patch.mean(i, colour) - mean) > most) return false;
+    }
+    return true;
+}
+
 void BlurMeter::add(const PatchStack& patch, const ColourValues& variances) {
     float strength = 0; // beside the noise
     for (std::size_t colour = 0; colour < 4; ++colour)

@@ -8,6 +8,10 @@
 
 namespace nyxe::raw {
 
+// Blur leaves a patch as bright as it was, unlike people who pass. They would make a burst look blurred. `variances`
+// are those of the noise.
+bool stood_still(const PatchStack& patch, const ColourValues& variances);
+
 class BlurMeter {
 public:
     // The first one is the sharp one.

@@ -1,16 +1,12 @@
-// Where the frames of a burst lie on each other, and where they show something else.
+// Where the frames of a burst lie on each other.
 #pragma once
 
 #include <memory>
 #include <vector>
 
-#include <opencv2/core.hpp>
-
-#include "base/homography.h"
 #include "base/view.h"
 #include "registration/placed_frame.h"
 #include "vanto/frame_noise.h"
-#include "vanto/tile.h"
 
 namespace nyxe::vanto {
 
@@ -21,15 +17,8 @@ struct Burst {
     FrameNoise noise;
 };
 
-// Cells across and down that share a value of AlignedFrame::difference.
-constexpr int kDifferenceCells = 4;
-
-struct AlignedFrame {
-    registration::PictureMotion motion; // from the cells of the reference to those of the frame
-    // CV_32FC1: how far the frame departs from the reference, squared, in units of a sample's noise variance. Taken
-    // over a wide area, it tells what is too faint to be seen in a few samples.
-    cv::Mat difference;
-};
+// From the cells of the reference to those of each frame.
+using Motions = std::vector<registration::PictureMotion>;
 
 // Aligns the frames of a burst to its reference, one after another or several at once. Those that are found help to
 // find the others.
@@ -39,7 +28,7 @@ public:
     explicit BurstAlignment(const Burst& burst);
     ~BurstAlignment();
 
-    std::vector<AlignedFrame> align(std::size_t first, std::size_t count);
+    Motions align(std::size_t first, std::size_t count);
 
 private:
     struct Reference;

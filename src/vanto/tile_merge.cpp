@@ -13,12 +13,12 @@ void spread(const BlockRow& blocks, float* samples) {
 
 } // namespace
 
-TileMerger::TileMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const raw::BurstBlur* blur,
+TileMerger::TileMerger(const Burst& burst, const Motions& motions, const raw::BurstBlur* blur,
                        const MergeStrength& strength, void* memory_manager)
-    : burst_(burst), aligned_(aligned), margin_(blur ? raw::kWaves / 2 : kTileMargin), strength_(strength),
+    : burst_(burst), motions_(motions), margin_(blur ? raw::kWaves / 2 : kTileMargin), strength_(strength),
       tiles_(burst.frames.size(), memory_manager), weights_(burst.frames.size(), memory_manager),
       work_(1, memory_manager) {
-    if (blur) waves_.emplace(burst, aligned, *blur, strength.tolerance);
+    if (blur) waves_.emplace(burst, *blur, strength.tolerance);
 }
 
 void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
@@ -30,13 +30,12 @@ void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
     expect_noise(tiles_[reference], burst_.noise, work.expected);
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         if (is_reference(i)) continue;
-        cut_moved_tile(burst_.frames[i], burst_.layout, aligned_[i].motion, first_col, first_row, tiles_[i]);
+        cut_moved_tile(burst_.frames[i], burst_.layout, motions_[i], first_col, first_row, tiles_[i]);
         if (waves_) continue;
-        weigh_tile(tiles_[reference], work.expected, tiles_[i], aligned_[i].difference, first_col, first_row,
-                   strength_.tolerance, weights_[i]);
+        weigh_tile(tiles_[reference], work.expected, tiles_[i], strength_.tolerance, weights_[i]);
     }
     if (waves_) {
-        waves_->merge({&tiles_[0], tiles_.size()}, first_col, first_row, work.expected, work.merged, work.blocks.noise);
+        waves_->merge({&tiles_[0], tiles_.size()}, work.expected, work.merged, work.blocks.noise);
         for (BlockRow& row : work.blocks.softness) row.fill(0); // made up for, as blur is
     } else {
         for (int y = 0; y < kTileBlocks; ++y) average_row(y);

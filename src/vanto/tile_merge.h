@@ -22,8 +22,8 @@ struct MergeStrength {
 class TileMerger {
 public:
     // `blur` is null for a burst without any.
-    TileMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const raw::BurstBlur* blur,
-               const MergeStrength& strength, void* memory_manager);
+    TileMerger(const Burst& burst, const Motions& motions, const raw::BurstBlur* blur, const MergeStrength& strength,
+               void* memory_manager);
 
     // False when memory ran out.
     explicit operator bool() const { return tiles_ && weights_ && work_; }
@@ -48,7 +48,7 @@ private:
     void write(int left, int top, View<std::uint16_t> result) const;
 
     const Burst& burst_;
-    const std::vector<AlignedFrame>& aligned_;
+    const Motions& motions_;
     int margin_; // cells around the core
     MergeStrength strength_;
     std::optional<WaveMerger> waves_; // for a blurred burst

@@ -47,27 +47,37 @@ bool shows(const FrameTile& tile, int x, int y) {
     return true;
 }
 
-void measure_tile(const Burst& burst, const std::vector<AlignedFrame>& aligned, int left, int top,
-                  std::span<FrameTile> tiles, BlurMeter& meter) {
+// Of the fields that meet in the middle of the patch.
+float most_in_the_middle(const FieldPlane& fields, int x, int y) {
+    constexpr int kCells = kField * kBlock;
+    static_assert(kStep % kCells == 0);
+    const auto &above = fields[(y + kStep) / kCells - 1], &below = fields[(y + kStep) / kCells];
+    const int right = (x + kStep) / kCells;
+    return std::max({above[right - 1], above[right], below[right - 1], below[right]});
+}
+
+void measure_tile(const Burst& burst, const Motions& motions, int left, int top, std::span<FrameTile> tiles,
+                  BlurMeter& meter) {
     const std::vector<std::size_t> order = order_of(tiles.size(), burst.reference);
     cut_tile(burst.frames[order[0]], burst.layout, left, top, tiles[order[0]]);
     ExpectedNoise expected;
     expect_noise(tiles[order[0]], burst.noise, expected);
     for (std::size_t i = 1; i < order.size(); ++i)
-        cut_moved_tile(burst.frames[order[i]], burst.layout, aligned[order[i]].motion, left, top, tiles[order[i]]);
+        cut_moved_tile(burst.frames[order[i]], burst.layout, motions[order[i]], left, top, tiles[order[i]]);
     PatchStack patch(order.size());
     for (int y = 0; y + kWaves <= kTileSide; y += kStep)
         for (int x = 0; x + kWaves <= kTileSide; x += kStep) {
             if (!std::all_of(tiles.begin(), tiles.end(), [&](const FrameTile& tile) { return shows(tile, x, y); }))
                 continue;
             load(tiles, order, x, y, patch);
-            meter.add(patch, variances_at(expected, x, y));
+            const ColourValues variances = variances_at(expected, x, y);
+            if (stood_still(patch, variances)) meter.add(patch, variances);
         }
 }
 
 } // namespace
 
-BurstBlur measure_blur(const Burst& burst, const std::vector<AlignedFrame>& aligned, void* memory_manager) {
+BurstBlur measure_blur(const Burst& burst, const Motions& motions, void* memory_manager) {
     constexpr int kMost = 32; // tiles are enough
     constexpr int kGroups = 8;
     const int cols = std::max(burst.frames[0].width() / 2 / kTileSide, 1);
@@ -79,7 +89,7 @@ BurstBlur measure_blur(const Burst& burst, const std::vector<AlignedFrame>& alig
         if (!tiles) throw std::bad_alloc();
         for (int i = group; i < count; i += kGroups) {
             const int tile = static_cast<int>(static_cast<std::int64_t>(i) * cols * rows / count);
-            measure_tile(burst, aligned, tile % cols * kTileSide, tile / cols * kTileSide,
+            measure_tile(burst, motions, tile % cols * kTileSide, tile / cols * kTileSide,
                          {&tiles[0], burst.frames.size()}, meters[static_cast<std::size_t>(group)]);
         }
     });
@@ -88,21 +98,20 @@ BurstBlur measure_blur(const Burst& burst, const std::vector<AlignedFrame>& alig
     return {meters[0], kCareful};
 }
 
-WaveMerger::WaveMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const BurstBlur& blur,
-                       const Tolerance& tolerance)
-    : aligned_(aligned), blur_(blur), order_(order_of(burst.frames.size(), burst.reference)),
+WaveMerger::WaveMerger(const Burst& burst, const BurstBlur& blur, const Tolerance& tolerance)
+    : blur_(blur), order_(order_of(burst.frames.size(), burst.reference)), faint_(order_.size()),
       patch_(order_.size()), doubts_{tolerance.strict, tolerance.excused, std::vector<float>(order_.size())} {}
 
-void WaveMerger::merge(std::span<const FrameTile> tiles, int left, int top, const ExpectedNoise& expected,
+void WaveMerger::merge(std::span<const FrameTile> tiles, const ExpectedNoise& expected,
                        float (&merged)[kTileSamples][kTileSamples], BlockPlane& noise) {
     for (auto& row : merged) std::fill(std::begin(row), std::end(row), 0.0f);
     for (BlockRow& row : noise) row.fill(0);
+    for (std::size_t i = 1; i < order_.size(); ++i) find_faint(tiles[order_[0]], expected, tiles[order_[i]], faint_[i]);
     for (int y = 0; y + kWaves <= kTileSide; y += kStep)
         for (int x = 0; x + kWaves <= kTileSide; x += kStep) {
             load(tiles, order_, x, y, patch_);
             for (std::size_t i = 1; i < order_.size(); ++i)
-                doubts_.frames[i] = shows(tiles[order_[i]], x, y) ? faint_difference(aligned_[order_[i]].difference,
-                                                                                     left + x + kStep, top + y + kStep)
+                doubts_.frames[i] = shows(tiles[order_[i]], x, y) ? most_in_the_middle(faint_[i], x, y)
                                                                   : std::numeric_limits<float>::infinity();
             const float grain = merge_patch(patch_, blur_, variances_at(expected, x, y), doubts_, samples_);
             for (int row = 0; row < kWaves; ++row)

@@ -4,28 +4,28 @@
 #include <span>
 
 #include "raw/blurred_burst.h"
+#include "vanto/alignment.h"
 #include "vanto/tile_weights.h"
 
 namespace nyxe::vanto {
 
 // How the frames are blurred beside the reference, from some tiles all over the picture.
-raw::BurstBlur measure_blur(const Burst& burst, const std::vector<AlignedFrame>& aligned, void* memory_manager);
+raw::BurstBlur measure_blur(const Burst& burst, const Motions& motions, void* memory_manager);
 
 // The memory and the work of one thread.
 class WaveMerger {
 public:
-    WaveMerger(const Burst& burst, const std::vector<AlignedFrame>& aligned, const raw::BurstBlur& blur,
-               const Tolerance& tolerance);
+    WaveMerger(const Burst& burst, const raw::BurstBlur& blur, const Tolerance& tolerance);
 
-    // Merges all that lies kWaves / 2 cells or more within the frames' tiles, whose first cell is given; what lies
-    // further out is good enough to look at. `noise` gets the share of a single frame's variance that is left.
-    void merge(std::span<const FrameTile> tiles, int left, int top, const ExpectedNoise& expected,
+    // Merges all that lies kWaves / 2 cells or more within the frames' tiles, what lies further out is good
+    // enough to look at. `noise` gets the share of a single frame's variance that is left.
+    void merge(std::span<const FrameTile> tiles, const ExpectedNoise& expected,
                float (&merged)[kTileSamples][kTileSamples], BlockPlane& noise);
 
 private:
-    const std::vector<AlignedFrame>& aligned_;
     const raw::BurstBlur& blur_;
     std::vector<std::size_t> order_; // the reference first
+    std::vector<FieldPlane> faint_;  // differences
     raw::PatchStack patch_;
     raw::PatchDoubts doubts_;
     std::array<raw::Waves, 4> samples_;

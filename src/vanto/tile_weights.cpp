@@ -1,6 +1,7 @@
 #include "vanto/tile_weights.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace nyxe::vanto {
 
@@ -9,26 +10,51 @@ namespace {
 constexpr int kColourSamples = kBlock * kBlock; // of one colour in a block
 constexpr float kAround = 9 * kColourSamples;   // and in 3 x 3 blocks
 
-// Sums over 3 x 3 blocks. At the border the outermost blocks count again.
-void sum_neighbours(const BlockPlane& from, BlockPlane& to) {
-    BlockPlane rows;
-    for (int y = 0; y < kTileBlocks; ++y) {
+// Sums over 3 x 3 places. At the border the outermost ones count again.
+template <class Plane> void sum_neighbours(const Plane& from, Plane& to) {
+    constexpr std::size_t kLast = std::tuple_size_v<Plane> - 1;
+    Plane rows;
+    for (std::size_t y = 0; y <= kLast; ++y) {
         const float* row = from[y].data();
-        for (int x = 1; x < kTileBlocks - 1; ++x) rows[y][x] = row[x - 1] + row[x] + row[x + 1];
+        for (std::size_t x = 1; x < kLast; ++x) rows[y][x] = row[x - 1] + row[x] + row[x + 1];
         rows[y][0] = 2 * row[0] + row[1];
-        rows[y][kTileBlocks - 1] = 2 * row[kTileBlocks - 1] + row[kTileBlocks - 2];
+        rows[y][kLast] = 2 * row[kLast] + row[kLast - 1];
     }
-    for (int y = 0; y < kTileBlocks; ++y) {
-        const float* above = rows[std::max(y - 1, 0)].data();
-        const float* below = rows[std::min(y + 1, kTileBlocks - 1)].data();
-        for (int x = 0; x < kTileBlocks; ++x) to[y][x] = above[x] + rows[y][x] + below[x];
+    for (std::size_t y = 0; y <= kLast; ++y) {
+        const float* above = rows[y > 0 ? y - 1 : 0].data();
+        const float* below = rows[std::min(y + 1, kLast)].data();
+        for (std::size_t x = 0; x <= kLast; ++x) to[y][x] = above[x] + rows[y][x] + below[x];
     }
+}
+
+void sum_fields(const BlockPlane& blocks, FieldPlane& fields) {
+    for (int y = 0; y < kTileFields; ++y) {
+        const BlockRow &upper = blocks[kField * y], &lower = blocks[kField * y + 1];
+        for (int x = 0; x < kTileFields; ++x)
+            fields[y][x] = (upper[kField * x] + upper[kField * x + 1]) + (lower[kField * x] + lower[kField * x + 1]);
+    }
+}
+
+float brightest_around(const FieldPlane& fields, int x, int y) {
+    float brightest = 0;
+    for (int row = std::max(y - 1, 0); row <= std::min(y + 1, kTileFields - 1); ++row)
+        for (int col = std::max(x - 1, 0); col <= std::min(x + 1, kTileFields - 1); ++col)
+            brightest = std::max(brightest, fields[row][col]);
+    return brightest;
+}
+
+// The noise that each block of a row has left.
+BlockRow noise_of(const FrameTile& tile, int y) {
+    BlockRow noise;
+    for (int x = 0; x < kTileBlocks; ++x) noise[x] = tile.noise[y * kBlock / kPiece][x * kBlock / kPiece];
+    return noise;
 }
 
 // How a frame differs from the reference, block by block.
 struct Differences {
     std::array<BlockPlane, 4> sums; // of each colour
-    BlockPlane squares;             // in units of the noise's variance
+    BlockPlane excess;              // of their squares over noise, in units of its variance
+    BlockPlane told;                // 1 for a block that speaks for its neighbours too, else 0, as are its sums
 };
 
 void compare(const FrameTile& reference, const FrameTile& tile, const ExpectedNoise& expected, Differences& out) {
@@ -44,32 +70,79 @@ void compare(const FrameTile& reference, const FrameTile& tile, const ExpectedNo
                 squares[odd][x] = a * a + b * b;
             }
         }
-        out.squares[y].fill(0);
+        BlockRow square_sums{};
+        out.told[y].fill(1);
         for (int colour = 0; colour < 4; ++colour) {
             const float* sum = sums[colour / 2] + colour % 2;
             const float* square = squares[colour / 2] + colour % 2;
             const BlockRow& variance = expected.colours[colour][y];
             for (int x = 0; x < kTileBlocks; ++x) {
                 out.sums[colour][y][x] = sum[kBlockSamples * x] + sum[kBlockSamples * x + 2];
-                out.squares[y][x] += (square[kBlockSamples * x] + square[kBlockSamples * x + 2]) / variance[x];
+                square_sums[x] += (square[kBlockSamples * x] + square[kBlockSamples * x + 2]) / variance[x];
             }
         }
+        const BlockRow noise = noise_of(tile, y);
+        for (int x = 0; x < kTileBlocks; ++x) out.excess[y][x] = square_sums[x] / (4 * kColourSamples) - (1 + noise[x]);
     }
 }
 
-// The largest difference in the mean of a colour, squared, beyond what noise makes of it.
-void find_shades(const Differences& differences, const ExpectedNoise& expected, BlockPlane& shades) {
-    constexpr float kNoise = 2 / kAround; // variance of the difference of two means
+// What plainly differs, such as the edge of a lamp that lies a little beside, speaks for its own block alone. Around
+// lamps, letters and people nothing would be merged otherwise. `alone` gets what each block says.
+void separate(Differences& differences, BlockPlane& alone) {
+    constexpr float kPlain = 8; // times the noise's variance
+    for (int y = 0; y < kTileBlocks; ++y)
+        for (int x = 0; x < kTileBlocks; ++x) {
+            alone[y][x] = differences.excess[y][x];
+            const float told = alone[y][x] < kPlain ? 1.0f : 0.0f;
+            differences.told[y][x] = told;
+            differences.excess[y][x] *= told;
+            for (BlockPlane& sums : differences.sums) sums[y][x] *= told;
+        }
+}
+
+// The largest difference in the mean of a colour, squared, beyond what noise makes of it. `counts` are those of the
+// blocks that told it.
+void find_shades(const Differences& differences, const BlockPlane& counts, const ExpectedNoise& expected,
+                 BlockPlane& shades) {
+    constexpr float kNoise = 2.0f / kColourSamples; // variance of the difference of two blocks' means
     for (BlockRow& row : shades) row.fill(0);
     for (int colour = 0; colour < 4; ++colour) {
         BlockPlane sums;
         sum_neighbours(differences.sums[colour], sums);
         for (int y = 0; y < kTileBlocks; ++y)
             for (int x = 0; x < kTileBlocks; ++x) {
-                const float mean = sums[y][x] / kAround;
-                shades[y][x] = std::max(shades[y][x], mean * mean / expected.colours[colour][y][x] - 4 * kNoise);
+                const float share = 1 / counts[y][x];
+                const float mean = sums[y][x] * share / kColourSamples;
+                shades[y][x] =
+                    std::max(shades[y][x], mean * mean / expected.colours[colour][y][x] - 4 * kNoise * share);
             }
     }
+}
+
+void find_faint(const Differences& differences, const ExpectedNoise& expected, FieldPlane& faint) {
+    constexpr float kStrict = 64;          // what differs over a wide area is seen through noise
+    constexpr float kNoise = 2;            // variance of the difference of two samples
+    constexpr float kSure = 4 + 3 * 2.83f; // what noise adds up to in four colours, hardly ever more
+    FieldPlane fields, counts;
+    sum_fields(differences.told, fields);
+    sum_neighbours(fields, counts);
+    for (auto& row : faint) row.fill(0);
+    for (int colour = 0; colour < 4; ++colour) {
+        FieldPlane sums;
+        sum_fields(differences.sums[colour], fields);
+        sum_neighbours(fields, sums);
+        for (int y = 0; y < kTileFields; ++y)
+            for (int x = 0; x < kTileFields; ++x) {
+                const float mean = std::abs(sums[y][x]) / (kColourSamples * std::max(counts[y][x], 1.0f));
+                const float sure = std::max(mean - expected.leeway[colour][y][x], 0.0f);
+                faint[y][x] += sure * sure / expected.fields[colour][y][x];
+            }
+    }
+    for (int y = 0; y < kTileFields; ++y)
+        for (int x = 0; x < kTileFields; ++x) {
+            const float noise = kSure * kNoise / (kColourSamples * std::max(counts[y][x], 1.0f));
+            faint[y][x] = kStrict * std::max(faint[y][x] - noise, 0.0f);
+        }
 }
 
 } // namespace
@@ -79,7 +152,7 @@ void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedN
     constexpr float kUneven = 0.01f; // lamps flicker, and no two samples are equally sensitive
     for (BlockRow& row : expected.mean) row.fill(0);
     for (int colour = 0; colour < 4; ++colour) {
-        BlockPlane sums;
+        BlockPlane sums, signals;
         for (int y = 0; y < kTileBlocks; ++y) {
             const std::int16_t* upper = reference.samples[kBlockSamples * y + colour / 2] + colour % 2;
             const std::int16_t* lower = reference.samples[kBlockSamples * y + colour / 2 + 2] + colour % 2;
@@ -91,39 +164,61 @@ void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedN
         sum_neighbours(sums, variances);
         for (int y = 0; y < kTileBlocks; ++y)
             for (int x = 0; x < kTileBlocks; ++x) {
-                const float signal = std::max(variances[y][x] / (kAround * kUnit), 0.0f);
+                // The light around, unless the block itself shows plainly that an edge runs there.
+                const float own = sums[y][x] / (kColourSamples * kUnit);
+                const float around = std::max(variances[y][x] / (kAround * kUnit), 0.0f);
+                const float doubt = 1.5f * std::sqrt(noise.slope * std::clamp(own, 0.0f, around) + noise.offset);
+                const float signal = std::max(std::clamp(around, own - doubt, own + doubt), 0.0f);
                 const float uneven = kUneven * signal;
                 const float variance = noise.slope * signal + noise.offset + uneven * uneven;
+                signals[y][x] = signal * kUnit;
                 variances[y][x] = variance * kUnit * kUnit;
                 expected.mean[y][x] += variances[y][x] / 4;
+            }
+        constexpr float kShare = 1.0f / (kField * kField);
+        FieldPlane fields;
+        sum_fields(signals, fields);
+        sum_fields(variances, expected.fields[colour]);
+        for (int y = 0; y < kTileFields; ++y)
+            for (int x = 0; x < kTileFields; ++x) {
+                expected.fields[colour][y][x] *= kShare;
+                expected.leeway[colour][y][x] = kUneven * kShare * brightest_around(fields, x, y);
             }
     }
 }
 
-float faint_difference(const cv::Mat& difference, int col, int row) {
-    constexpr float kFaint = 64; // what differs over a wide area is seen through noise
-    return kFaint * difference.at<float>(std::clamp(row / kDifferenceCells, 0, difference.rows - 1),
-                                         std::clamp(col / kDifferenceCells, 0, difference.cols - 1));
-}
-
 void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,
-                const cv::Mat& difference, int left, int top, const Tolerance& tolerance, BlockPlane& weights) {
+                const Tolerance& tolerance, BlockPlane& weights) {
+    constexpr float kClear = 0.8f, kClearAlone = 3; // such an excess halves the weight: fewer samples are less sure
     Differences differences;
     compare(reference, tile, expected, differences);
-    BlockPlane shades;
-    find_shades(differences, expected, shades);
-    BlockPlane& squares = weights;
-    sum_neighbours(differences.squares, squares);
+    BlockPlane alone, counts, around, shades;
+    separate(differences, alone);
+    sum_neighbours(differences.told, counts);
+    for (BlockRow& row : counts)
+        for (float& count : row) count = std::max(count, 1.0f);
+    sum_neighbours(differences.excess, around);
+    find_shades(differences, counts, expected, shades);
+    FieldPlane faint;
+    find_faint(differences, expected, faint);
+    const auto counted = [&](float wrong) { return std::max(wrong - tolerance.excused, 0.0f); };
     for (int y = 0; y < kTileBlocks; ++y) {
+        const BlockRow noise = noise_of(tile, y);
         for (int x = 0; x < kTileBlocks; ++x) {
-            const float noise = tile.noise[y * kBlock / kPiece][x * kBlock / kPiece];
-            const float detail = squares[y][x] / (4 * kAround) - (1 + noise);
+            const float detail =
+                std::max(counted(around[y][x] / counts[y][x]) / kClear, counted(alone[y][x]) / kClearAlone);
+            const float square = detail * detail; // little of it is noise, more is none
             const float wrong =
-                std::max({detail, shades[y][x], faint_difference(difference, left + x * kBlock, top + y * kBlock)});
-            const float counted = tolerance.strict * std::max(wrong - tolerance.excused, 0.0f);
-            weights[y][x] = noise > 0 ? 1 / (noise + counted) : 0;
+                std::max(square * square, counted(std::max(shades[y][x], faint[y / kField][x / kField])));
+            weights[y][x] = noise[x] > 0 ? 1 / (noise[x] + tolerance.strict * wrong) : 0;
         }
     }
+}
+
+void find_faint(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile, FieldPlane& faint) {
+    Differences differences;
+    compare(reference, tile, expected, differences);
+    find_faint(differences, expected, faint);
 }
 
 } // namespace nyxe::vanto

@@ -3,7 +3,6 @@
 
 #include <array>
 
-#include "vanto/alignment.h"
 #include "vanto/tile.h"
 
 namespace nyxe::vanto {
@@ -11,15 +10,24 @@ namespace nyxe::vanto {
 constexpr int kBlock = 2; // cells across: all their samples get one weight
 constexpr int kBlockSamples = 2 * kBlock;
 constexpr int kTileBlocks = kTileSide / kBlock;
-static_assert(kPiece % kBlock == 0 && kDifferenceCells % kBlock == 0);
+static_assert(kPiece % kBlock == 0);
 
 using BlockRow = std::array<float, kTileBlocks>;
 using BlockPlane = std::array<BlockRow, kTileBlocks>;
 
-// The variance that noise gives the reference's samples, in the tile's units.
+// What differs too faintly to be seen in a few samples is looked for in fields, each with its neighbours.
+constexpr int kField = 2; // blocks across
+constexpr int kTileFields = kTileBlocks / kField;
+static_assert(kTileBlocks % kField == 0 && kField * kBlock <= kTileMargin);
+
+using FieldPlane = std::array<std::array<float, kTileFields>, kTileFields>;
+
+// What is expected of the reference's samples, in the tile's units.
 struct ExpectedNoise {
-    std::array<BlockPlane, 4> colours; // by position in the Bayer cell
-    BlockPlane mean;
+    std::array<BlockPlane, 4> colours; // variance by position in the Bayer cell
+    BlockPlane mean;                   // of these variances
+    std::array<FieldPlane, 4> fields;  // the same for fields
+    std::array<FieldPlane, 4> leeway;  // by which the mean light of a field may differ: lamps flicker and glow
 };
 
 void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedNoise& expected);
@@ -29,12 +37,13 @@ struct Tolerance {
     float excused = 0; // the part of it that does not, in units of the noise's variance
 };
 
-// What differs over a wide area around a cell, though too faintly to be seen in a few samples.
-float faint_difference(const cv::Mat& difference, int col, int row);
-
 // The weight of a frame that differs by noise alone is the inverse of its noise, 1 or a little more; that of the
-// reference is 1. `left` and `top` tell the tile's first cell.
+// reference is 1.
 void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,
-                const cv::Mat& difference, int left, int top, const Tolerance& tolerance, BlockPlane& weights);
+                const Tolerance& tolerance, BlockPlane& weights);
+
+// What differs over a wide area, though too faintly to be seen in a few samples: many times its square, in units of the
+// noise's variance.
+void find_faint(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile, FieldPlane& faint);
 
 } // namespace nyxe::vanto

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <new>
+#include <optional>
 
 #include <opencv2/core.hpp>
 
@@ -13,6 +14,7 @@
 #include "base/parallel.h"
 #include "base/raw_format.h"
 #include "vanto/alignment.h"
+#include "vanto/blur_check.h"
 #include "vanto/tile_merge.h"
 
 namespace nyxe {
@@ -27,7 +29,7 @@ struct VANTOHandle {
     std::function<bool()> cancelled = [] { return false; };
     OvlxImage format{}; // of the frames
     Burst burst;
-    std::vector<AlignedFrame> aligned;
+    Motions motions;
 };
 
 namespace {
@@ -37,7 +39,7 @@ constexpr std::size_t kFramesAtOnce = 6; // before the caller is asked again
 constexpr int kTilesAtOnce = 512;
 constexpr int kSmallestSide = 64; // samples
 constexpr int kMostBlack = 8192;  // of 14 bits
-constexpr float kSharp = 0.88f;   // of its fine structure a frame keeps in a hand that is steady enough
+constexpr float kSharp = 0.95f;   // of its fine structure a frame keeps in a hand that is steady enough
 
 bool same_layout(const OvlxImage& a, const OvlxImage& b) {
     return a.pixelFormat == b.pixelFormat && a.width == b.width && a.height == b.height;
@@ -66,19 +68,20 @@ RawLayout layout_of(const VANTOrawInfo& info, const OvlxImage& frame) {
 }
 
 // Nothing when cancelled.
-std::vector<AlignedFrame> align_frames(VANTOHandle& handle) {
+Motions align_frames(VANTOHandle& handle) {
     Burst& burst = handle.burst;
     const auto reference = static_cast<std::size_t>(burst.reference);
     burst.noise = measure_noise(burst.frames[reference], burst.layout);
     BurstAlignment alignment(burst);
-    std::vector<AlignedFrame> aligned;
-    while (aligned.size() < burst.frames.size()) {
+    Motions motions;
+    while (motions.size() < burst.frames.size()) {
         if (handle.cancelled()) return {};
-        const std::size_t first = aligned.size();
-        for (AlignedFrame& frame : alignment.align(first, std::min(kFramesAtOnce, burst.frames.size() - first)))
-            aligned.push_back(std::move(frame));
+        const std::size_t first = motions.size();
+        for (registration::PictureMotion& motion :
+             alignment.align(first, std::min(kFramesAtOnce, burst.frames.size() - first)))
+            motions.push_back(std::move(motion));
     }
-    return aligned;
+    return motions;
 }
 
 } // namespace
@@ -108,7 +111,7 @@ void KVANTO_SetCancelled(VANTOHandle& handle, std::function<bool()> cancelled) {
 }
 
 int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference) {
-    handle.aligned.clear();
+    handle.motions.clear();
     const bool fit = !frames.empty() && frames.size() <= KEL_NYXE_MAX_FRAMES && reference >= 0 &&
                      reference < std::ssize(frames) &&
                      std::all_of(frames.begin(), frames.end(),
@@ -123,13 +126,13 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
         if (*std::max_element(burst.layout.black.begin(), burst.layout.black.end()) > kMostBlack)
             return static_cast<int>(KEL_NYXE_ERR_INVALID_PARAM);
         handle.format = frames[0];
-        handle.aligned = align_frames(handle);
-        return static_cast<int>(handle.aligned.empty() ? KEL_NYXE_ERR_CANCELLED : KEL_NYXE_OK);
+        handle.motions = align_frames(handle);
+        return static_cast<int>(handle.motions.empty() ? KEL_NYXE_ERR_CANCELLED : KEL_NYXE_OK);
     });
 }
 
 int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output) {
-    if (handle.aligned.empty() || !is_raw_frame(output) || !same_layout(output, handle.format))
+    if (handle.motions.empty() || !is_raw_frame(output) || !same_layout(output, handle.format))
         return KEL_NYXE_ERR_INVALID_PARAM;
     PRAX_qv::logPrint(PRAX_qv::kInfo, "Gain:%f,DiffTor:%d\n", static_cast<double>(handle.info.fSensorGain),
                       params.DiffTor);
@@ -137,11 +140,12 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
         const MergeStrength strength = {{params.distanceScale, static_cast<float>(params.DiffTor)},
                                         0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)),
                                         handle.info.fISPGain};
-        const raw::BurstBlur blur = measure_blur(handle.burst, handle.aligned, handle.memory_manager);
-        const bool blurred = blur.kept < kSharp;
+        std::optional<raw::BurstBlur> blur;
+        if (structure_kept(handle.burst, handle.motions) < kSharp)
+            blur = measure_blur(handle.burst, handle.motions, handle.memory_manager);
         std::vector<TileMerger> mergers;
         for (int i = 0; i < kWorkers; ++i) {
-            mergers.emplace_back(handle.burst, handle.aligned, blurred ? &blur : nullptr, strength,
+            mergers.emplace_back(handle.burst, handle.motions, blur ? &*blur : nullptr, strength,
                                  handle.memory_manager);
             if (!mergers.back()) return static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
         }

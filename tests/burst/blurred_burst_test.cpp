@@ -88,7 +88,7 @@ TEST(BlurredBurst, PeopleWhoPassAreNoBlur) {
     scene.movers = sim::passers_by(scene, 0.3f);
     const sim::SimulatedCapture capture = sim::simulate(scene, sim::burst(kFrames));
     EveryMerge merge;
-    for (const MergeMode mode : {MergeMode::kMf, MergeMode::kLumfa}) {
+    for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kMf, MergeMode::kLumfa}) {
         const EveryMerge::Merged merged = merge(mode, capture);
         ASSERT_EQ(merged.result, KEL_NYXE_OK);
         const sim::Picture picture = {view_of<const std::uint16_t>(merged.samples), 0};

@@ -57,10 +57,13 @@ inline VantoResult run_vanto(tools::Capture& capture, const BurstRunParams& para
     return run;
 }
 
+inline sim::Picture picture_of(const VantoResult& run, const tools::Capture& capture) {
+    return {{run.samples.data(), capture.width, capture.height}, capture.frames[0].info.blackLevel};
+}
+
 inline sim::PictureScore score_of(const VantoResult& run, sim::SimulatedCapture& capture) {
     const _tag_RAWImage single = capture.records()[0];
-    return sim::score({{run.samples.data(), capture.width, capture.height}, static_cast<float>(single.black_level[0])},
-                      sim::picture(single), capture.truth(0));
+    return sim::score(picture_of(run, capture), sim::picture(single), capture.truth(0));
 }
 
 } // namespace nyxe

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "simulator/lights.h"
 #include "vanto/alignment.h"
 #include "vanto/burst.h"
 
@@ -64,18 +65,18 @@ double trace_of_faint_card(int tolerance) {
 
 } // namespace
 
-// Perfect alignment and a plain average would gain 7.8 dB.
+// Perfect alignment and a plain average would gain 7.8 dB. Beside lights it is as clean as elsewhere.
 TEST(Vanto, HandHeldBurstLosesNoiseAndKeepsDetail) {
     const struct {
         const char* name;
         sim::Scene scene;
         Light light;
-        double gain, detail;
+        double gain, detail, rims;
     } cases[] = {
-        {"dark street", sim::street_scene(1280, 960), kDark, 9.2, 0.93},
-        {"bright street", sim::street_scene(1280, 960), kBright, 7.8, 0.95},
-        {"dark room", sim::room_scene(1024, 768), kDark, 9.2, 0.92},
-        {"bright portrait", sim::portrait_scene(1024, 768), kBright, 9.2, 0.95},
+        {"dark street", sim::street_scene(1280, 960), kDark, 9.2, 0.93, 0.19},
+        {"bright street", sim::street_scene(1280, 960), kBright, 7.8, 0.95, 0.06},
+        {"dark room", sim::room_scene(1024, 768), kDark, 9.2, 0.92, 0.1},
+        {"bright portrait", sim::portrait_scene(1024, 768), kBright, 9.2, 0.95, 0.01},
     };
     for (const auto& c : cases) {
         sim::SimulatedCapture capture = hold_burst(c.scene, c.light);
@@ -86,6 +87,7 @@ TEST(Vanto, HandHeldBurstLosesNoiseAndKeepsDetail) {
         EXPECT_GT(score.gain, c.gain);
         EXPECT_GT(score.detail, c.detail);
         EXPECT_LT(score.worse, 0.001);
+        EXPECT_LT(sim::score_lights(picture_of(run, capture), capture, 0).rims, c.rims);
     }
 }
 
@@ -157,9 +159,9 @@ TEST(Vanto, FramesLieOnTheReferenceWithinACell) {
             for (const _tag_RAWImage& frame : capture.records()) burst.frames.push_back(frame.view());
             burst.layout = {0, {1024, 1024, 1024, 1024}};
             burst.noise = measure_noise(burst.frames[0], burst.layout);
-            const std::vector<AlignedFrame> aligned = BurstAlignment(burst).align(0, burst.frames.size());
-            for (int i = 1; i < std::ssize(aligned); ++i, ++frames)
-                good += corner_error(aligned[static_cast<std::size_t>(i)].motion, capture, i) < 1;
+            const Motions motions = BurstAlignment(burst).align(0, burst.frames.size());
+            for (int i = 1; i < std::ssize(motions); ++i, ++frames)
+                good += corner_error(motions[static_cast<std::size_t>(i)], capture, i) < 1;
         }
         EXPECT_GE(good, 0.95 * frames) << "gain " << light.sensor_gain;
     }
