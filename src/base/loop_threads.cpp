@@ -43,7 +43,7 @@ void LoopThreads::run(int count, int grain, Body body, void* context) {
     }
     loop.older = newest_;
     newest_ = &loop;
-    call_helpers(loop);
+    call_helpers(loop, guard);
     while (loop.next < count) run_range(loop, guard);
     while (loop.at_work > 0) {
         // Those who are still at work in the loop may want help with loops inside it.
@@ -57,10 +57,12 @@ void LoopThreads::run(int count, int grain, Body body, void* context) {
     if (loop.failure) std::rethrow_exception(loop.failure);
 }
 
-void LoopThreads::call_helpers(const Loop& loop) {
+void LoopThreads::call_helpers(const Loop& loop, std::unique_lock<std::mutex>& guard) {
     const int wanted = std::min((loop.count - 1) / loop.grain, idle_);
+    guard.unlock(); // else they wake up to wait for it
     for (int i = 0; i < wanted; ++i) work_.notify_one();
     if (loop.around != nullptr) range_done_.notify_all(); // those who wait may help as well
+    guard.lock();
 }
 
 void LoopThreads::work() {

@@ -42,7 +42,7 @@ private:
         Loop* older = nullptr;
     };
 
-    void call_helpers(const Loop& loop);
+    void call_helpers(const Loop& loop, std::unique_lock<std::mutex>& guard);
     void work();
     Loop* neediest(const Loop* within) const;
     void run_range(Loop& loop, std::unique_lock<std::mutex>& guard);
