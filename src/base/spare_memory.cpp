@@ -1,11 +1,14 @@
 #include "base/spare_memory.h"
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <mutex>
 
 #include <sys/mman.h>
+
+#include "base/parallel.h"
 
 namespace nyxe {
 
@@ -110,6 +113,13 @@ cv::Mat spare_mat() {
     cv::Mat mat;
     mat.allocator = &spare_allocator();
     return mat;
+}
+
+cv::Mat spare_copy(const cv::Mat& mat) {
+    cv::Mat copy = spare_mat(mat.rows, mat.cols, mat.type());
+    const std::size_t bytes = mat.elemSize() * static_cast<std::size_t>(mat.cols);
+    parallel_rows(mat.rows, mat.cols, [&](int y) { std::memcpy(copy.ptr(y), mat.ptr(y), bytes); });
+    return copy;
 }
 
 void return_spare_memory(std::size_t kept) { spare_allocator().give_back(kept); }

@@ -17,11 +17,7 @@ inline cv::Mat spare_mat(int rows, int cols, int type) {
     return mat;
 }
 
-inline cv::Mat spare_copy(const cv::Mat& mat) {
-    cv::Mat copy = spare_mat();
-    mat.copyTo(copy);
-    return copy;
-}
+cv::Mat spare_copy(const cv::Mat& mat);
 
 // Gives pages that no matrix uses back to the system, but for the first `kept` bytes.
 void return_spare_memory(std::size_t kept = 0);

@@ -45,8 +45,9 @@ int green_parity(int bayer) { return bayer == ZBP_RGGB || bayer == ZBP_BGGR ? 1 
 
 // Calls correct(out, x, y, neighbourhood) for every green sample at least `margin` from the frame's edges.
 template <class Correct> void for_each_green(cv::Mat& frame, cv::Mat& work, int bayer, int margin, Correct&& correct) {
-    frame.copyTo(work);
     const auto to = view_of<std::uint16_t>(frame);
+    work.create(frame.size(), CV_16UC1);
+    copy_plane(to, view_of<std::uint16_t>(work));
     const auto from = view_of<const std::uint16_t>(work);
     const int parity = green_parity(bayer);
     parallel_rows(std::max(frame.rows - 2 * margin, 0), frame.cols, [&](int inner) {

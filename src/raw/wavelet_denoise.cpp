@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <cstring>
+#include <optional>
 
 #include "base/log.h"
 #include "base/mat.h"
@@ -142,7 +143,7 @@ std::array<int, 4> level_thresholds(float threshold) {
 }
 
 // Scales and thresholds are by position in the Bayer cell.
-void denoise(cv::Mat& frame, const std::vector<raw::NoiseScale>& scales,
+void denoise(cv::Mat& frame, const std::array<std::optional<raw::NoiseScale>, 4>& scales,
              const std::array<std::array<int, 4>, 4>& thresholds) {
     const cv::Mat original = spare_copy(frame); // tiles read into their neighbours
     const int across = (frame.cols / 2 + kOwned - 1) / kOwned;
@@ -154,7 +155,7 @@ void denoise(cv::Mat& frame, const std::vector<raw::NoiseScale>& scales,
             const auto index = static_cast<std::size_t>(i);
             TileFilter filter(thresholds[index]);
             const Position position = {view_of<const std::uint16_t>(original), view_of<std::uint16_t>(frame), i % 2,
-                                       i / 2, scales[index]};
+                                       i / 2, *scales[index]};
             position.load(left, top, filter.plane);
             filter.run();
             position.store(left, top, filter.plane);
@@ -167,13 +168,13 @@ void denoise(cv::Mat& frame, const std::vector<raw::NoiseScale>& scales,
 void wavelet_denoise_by_noise(cv::Mat& frame, float deviations, int bits) {
     QV_ASSERT(bits <= 15);
     const int white = static_cast<int>(white_level(bits));
-    std::vector<raw::NoiseScale> scales;
+    std::array<std::optional<raw::NoiseScale>, 4> scales;
     std::array<std::array<int, 4>, 4> thresholds;
-    for (int i = 0; i < 4; ++i) {
-        scales.emplace_back(raw::measure_noise(frame, i, white), white);
-        thresholds[static_cast<std::size_t>(i)] =
-            level_thresholds(std::min(deviations * scales.back().noise, 16384.0f));
-    }
+    parallel_each(4, [&](int position) {
+        const auto i = static_cast<std::size_t>(position);
+        scales[i].emplace(raw::measure_noise(frame, position, white), white);
+        thresholds[i] = level_thresholds(std::min(deviations * scales[i]->noise, 16384.0f));
+    });
     denoise(frame, scales, thresholds);
 }
 
