@@ -12,16 +12,24 @@ void PatchNoise::learn(int x, int y, const PatchStack& patch) {
         found_[colour][stop_of(patch.mean(0, colour))].push_back(noise_in(patch.waves(0, colour)) / corner(x, y));
 }
 
-// Texture only adds to what patches show of it.
+// Texture only adds to what patches show of it. Where the picture has too few patches of a brightness, its noise is that
+// of the darkest ones, or grows with the light.
 void PatchNoise::settle() {
     constexpr double kCalm = 0.25;
     constexpr float kFromCalm = 1.1f;
+    constexpr std::size_t kEnough = 20;
     for (std::size_t colour = 0; colour < 4; ++colour) {
-        float last = 1;
-        for (std::size_t stop = 0; stop < kStops; ++stop) {
-            if (found_[colour][stop].size() >= 20) last = kFromCalm * quantile(found_[colour][stop], kCalm);
-            variance_[stop][colour] = std::max(last, 1.0f);
+        const auto known = [&](std::size_t stop) { return found_[colour][stop].size() >= kEnough; };
+        std::size_t first = 0;
+        while (first + 1 < kStops && !known(first)) ++first;
+        float last = 1, growth = 0;
+        for (std::size_t stop = first; stop < kStops; ++stop) {
+            const float own = known(stop) ? std::max(kFromCalm * quantile(found_[colour][stop], kCalm), 1.0f)
+                                          : last + std::clamp(2 * growth, 0.0f, last);
+            growth = stop > first ? own - last : 0;
+            variance_[stop][colour] = last = own;
         }
+        for (std::size_t stop = 0; stop < first; ++stop) variance_[stop][colour] = variance_[first][colour];
     }
 }
 

@@ -51,20 +51,21 @@ kernel void Knl_cut_cells(global const short* reference, global const ushort* me
     vstore8(nearest8(both), patch * WAVE_PATCH * WAVE_PATCH + i, out);
 }
 
-#define CHANCE 0.3f // of the noise: less may be noise
-#define CARE 20.0f  // how much worse lost detail is than noise
+#define CHANCE (float2)(1.2f, 1.5f) // of the noise: less may be noise
+#define CARE 4.0f                  // how much worse lost detail is than noise
 
-// How much of a wave is given back when `lost` of it is gone. Its neighbours tell of it too.
-float given_back(local const float (*strengths)[WAVE_ROW + 2], float lost, int down, int column, float others) {
-    float strength = 0.0f;
+// How much of a wave is given back when `lost` of it is gone: of what the colours have in common, and of what sets them
+// apart. Its neighbours tell of it too.
+float2 given_back(local const float2 (*strengths)[WAVE_ROW + 2], float lost, int down, int column, float others) {
+    float2 strength = 0.0f;
     for (int y = 0; y < 3; ++y) {
-        local const float* row = &strengths[down + y][column];
+        local const float2* row = &strengths[down + y][column];
         strength += (y == 1 ? 2.0f : 1.0f) * (row[0] + 2.0f * row[1] + row[2]);
     }
     const int across = abs(column - HALF);
     const int constant_part = down < 2 && across < 2 ? (2 - down) * (2 - across) : 0; // which is no wave
     const int weights = (across == HALF - 1 ? 3 : 4) * (down == HALF - 1 ? 3 : 4) - constant_part;
-    const float sure = CARE * fmax(strength / max(weights, 1) - CHANCE, 0.0f);
+    const float2 sure = CARE * fmax(strength / max(weights, 1) - CHANCE, 0.0f);
     return fmax(lost * sure - 1.0f / others, 0.0f) / (1.0f + sure);
 }
 
@@ -93,11 +94,11 @@ Knl_find_lost(global const short* reference, Shape yuv, global const ushort* cou
               global short* back) {
     local float4 all_waves[PATCHES_IN_GROUP][WAVE_PATCH][WAVE_PATCH];
     local float4 all_sums[PATCHES_IN_GROUP][WAVE_PATCH];
-    local float all_strengths[PATCHES_IN_GROUP][HALF + 2][WAVE_ROW + 2];
-    local float all_shares[PATCHES_IN_GROUP][HALF][WAVE_ROW];
+    local float2 all_strengths[PATCHES_IN_GROUP][HALF + 2][WAVE_ROW + 2];
+    local float2 all_kept[PATCHES_IN_GROUP][HALF][WAVE_ROW];
     const int own = get_local_id(0) / WAVE_PATCH, i = get_local_id(0) % WAVE_PATCH;
     local float4(*waves)[WAVE_PATCH] = all_waves[own];
-    local float(*strengths)[WAVE_ROW + 2] = all_strengths[own];
+    local float2(*strengths)[WAVE_ROW + 2] = all_strengths[own];
     const int patch = get_global_id(0) / WAVE_PATCH;
     const int left = patches.left + patch % patches.cols * WAVE_PATCH;
     const int top = patches.top + patch / patches.cols * WAVE_PATCH;
@@ -127,11 +128,12 @@ Knl_find_lost(global const short* reference, Shape yuv, global const ushort* cou
     for (int x = 0; x < WAVE_PATCH; ++x) waves[i][x] = values[x];
     barrier(CLK_LOCAL_MEM_FENCE);
 
-    const float4 calm = rsqrt(0.25f * noise_of(noise, level, 2.0f * (left + HALF) / cells.cols - 1.0f,
-                                               2.0f * (top + HALF) / cells.rows - 1.0f));
+    const float4 clear = 4.0f / noise_of(noise, level, 2.0f * (left + HALF) / cells.cols - 1.0f,
+                                         2.0f * (top + HALF) / cells.rows - 1.0f);
+    const float4 shares = clear / dot(clear, 1.0f);
     for (int down = 0; down < HALF; ++down) {
         const bool wave = i > 0 && down + abs(i - HALF) > 0;
-        strengths[down + 1][i + 1] = wave ? common_strength(waves, calm, down, i - HALF) : 0.0f;
+        strengths[down + 1][i + 1] = wave ? strength_of(waves, clear, shares, down, i - HALF) : 0.0f;
     }
     // What runs down by -1 is what runs down by 1, seen from the other end. All else around them is empty.
     strengths[0][WAVE_ROW + 1 - i] = strengths[2][i + 1];
@@ -141,10 +143,10 @@ Knl_find_lost(global const short* reference, Shape yuv, global const ushort* cou
     barrier(CLK_LOCAL_MEM_FENCE);
 
     for (int down = 0; down < HALF; ++down)
-        all_shares[own][down][i] = i > 0 ? given_back(strengths, 1.0f - shown[down * WAVE_ROW + i], down, i, others) : 0.0f;
+        all_kept[own][down][i] = i > 0 ? given_back(strengths, 1.0f - shown[down * WAVE_ROW + i], down, i, others) : 0.0f;
     barrier(CLK_LOCAL_MEM_FENCE);
     if (i <= HALF)
-        for (int down = 0; down <= HALF; ++down) weaken(waves, all_shares[own], down, i);
+        for (int down = 0; down <= HALF; ++down) weaken(waves, all_kept[own], shares, down, i);
     barrier(CLK_LOCAL_MEM_FENCE);
 
     for (int y = 0; y < WAVE_PATCH; ++y) values[y] = waves[y][i];
