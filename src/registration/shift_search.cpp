@@ -14,9 +14,11 @@ namespace {
 
 constexpr double kDetail = 5; // pixels: what is wider says little about the place
 constexpr float kNoise = 3;   // times the median strength of a frequency
-constexpr double kClear = 6;  // times the typical score of a wrong place: noise has no such score anywhere
+constexpr double kClear = 6;  // times the typical score: noise has no such score anywhere
+constexpr double kBeyond = 9; // likewise, on a slope: that of a picture that sways is uneven
 constexpr std::size_t kMostShifts = 6;
 constexpr int kApart = 1; // pixels around a place that are the same one
+const cv::Point kRight(1, 0), kDown(0, 1);
 
 // Where between -0.5 and 0.5 a parabola through three values has its top, when the middle one is the largest.
 double top_of(double before, double middle, double after) {
@@ -24,37 +26,74 @@ double top_of(double before, double middle, double after) {
     return bend < 0 ? 0.5 * (before - after) / bend : 0;
 }
 
-// The best score comes first.
-std::vector<cv::Point2d> shifts_that_stand_out(const cv::Mat_<float>& scores) {
-    const double clear = kClear * cv::norm(scores) / std::sqrt(static_cast<double>(scores.total()));
-    std::vector<cv::Point2d> shifts;
-    cv::Mat_<float> left = scores.clone();
-    while (shifts.size() < kMostShifts) {
-        double best;
-        cv::Point at;
-        cv::minMaxLoc(left, nullptr, &best, nullptr, &at);
-        if (!(best > clear)) break;
-        // Shifts to the left and up stand at the far end.
-        const auto around = [&](int x, int y) {
-            return cv::Point((at.x + x + scores.cols) % scores.cols, (at.y + y + scores.rows) % scores.rows);
-        };
-        const auto score = [&](int x, int y) { return scores(around(x, y)); };
-        const float beside = std::max({score(-1, 0), score(1, 0), score(0, -1), score(0, 1)});
-        if (beside <= score(0, 0)) // else it is the slope of a better one
-            shifts.emplace_back(
-                at.x - (at.x > scores.cols / 2 ? scores.cols : 0) + top_of(score(-1, 0), score(0, 0), score(1, 0)),
-                at.y - (at.y > scores.rows / 2 ? scores.rows : 0) + top_of(score(0, -1), score(0, 0), score(0, 1)));
-        for (int y = -kApart; y <= kApart; ++y)
-            for (int x = -kApart; x <= kApart; ++x) left(around(x, y)) = 0;
+// How well the frame matches at each shift. Those to the left and up stand at the far end.
+class Scores {
+public:
+    explicit Scores(cv::Mat_<float> scores) : scores_(std::move(scores)), left_(scores_.clone()) {}
+
+    // The best score comes first.
+    std::vector<cv::Point2d> shifts_that_stand_out() {
+        std::vector<cv::Point2d> shifts;
+        while (shifts.size() < kMostShifts) {
+            double best;
+            cv::Point at;
+            cv::minMaxLoc(left_, nullptr, &best, nullptr, &at);
+            if (!(best > kClear)) break;
+            if (is_top(at))
+                shifts.push_back(top(at));
+            else if (best - beyond(at, shifts) > kBeyond)
+                shifts.push_back(shift(at));
+            for (int y = -kApart; y <= kApart; ++y)
+                for (int x = -kApart; x <= kApart; ++x) left_(around(at + cv::Point(x, y))) = 0;
+        }
+        return shifts;
     }
-    return shifts;
-}
+
+private:
+    cv::Point around(cv::Point at) const {
+        return {(at.x + 2 * scores_.cols) % scores_.cols, (at.y + 2 * scores_.rows) % scores_.rows};
+    }
+    float score(cv::Point at) const { return scores_(around(at)); }
+    cv::Point2d shift(cv::Point at) const {
+        return {static_cast<double>(at.x - (at.x > scores_.cols / 2 ? scores_.cols : 0)),
+                static_cast<double>(at.y - (at.y > scores_.rows / 2 ? scores_.rows : 0))};
+    }
+    bool is_top(cv::Point at) const {
+        const float beside = std::max({score(at - kRight), score(at + kRight), score(at - kDown), score(at + kDown)});
+        return beside <= score(at);
+    }
+    cv::Point2d top(cv::Point at) const {
+        return shift(at) + cv::Point2d(top_of(score(at - kRight), score(at), score(at + kRight)),
+                                       top_of(score(at - kDown), score(at), score(at + kDown)));
+    }
+
+    // A place on the slope of a better one scores no more than the one opposite, unless something else lies there.
+    double beyond(cv::Point at, const std::vector<cv::Point2d>& better) const {
+        const cv::Point2d here = shift(at);
+        const auto nearest = std::min_element(better.begin(), better.end(), [&](cv::Point2d a, cv::Point2d b) {
+            return cv::norm(a - here) < cv::norm(b - here);
+        });
+        if (nearest == better.end()) return score(at);
+        const cv::Point2d opposite = 2 * *nearest - here;
+        const cv::Point corner(cvFloor(opposite.x), cvFloor(opposite.y));
+        const cv::Point2d part = opposite - cv::Point2d(corner);
+        return (1 - part.y) * ((1 - part.x) * score(corner) + part.x * score(corner + kRight)) +
+               part.y * ((1 - part.x) * score(corner + kDown) + part.x * score(corner + kRight + kDown));
+    }
+
+    cv::Mat_<float> scores_, left_; // and what is left to look at
+};
 
 } // namespace
 
-cv::Mat ShiftSearch::spectrum(const cv::Mat& picture) const {
+cv::Mat ShiftSearch::spectrum(const cv::Mat& picture, double roll) const {
     cv::Mat image;
     cv::remap(picture, image, from_x_, from_y_, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    if (roll != 0) {
+        const cv::Mat back = cv::getRotationMatrix2D(plane_.to_pixels(cv::Point2d()), -roll * 180 / CV_PI, 1);
+        cv::warpAffine(image.clone(), image, back, image.size(), cv::INTER_LINEAR | cv::WARP_INVERSE_MAP,
+                       cv::BORDER_REPLICATE);
+    }
     const auto around = [](const cv::Mat& values) {
         cv::Mat mean;
         cv::GaussianBlur(values, mean, {}, kDetail, kDetail, cv::BORDER_REPLICATE);
@@ -86,9 +125,9 @@ ShiftSearch::ShiftSearch(const NoisePyramid& reference)
     spectrum_ = spectrum(reference_);
 }
 
-std::optional<Start> ShiftSearch::find(const NoisePyramid& frame) const {
+ShiftSearch::Match ShiftSearch::match(const cv::Mat& frame, double roll) const {
     cv::Mat_<cv::Vec2f> products;
-    cv::mulSpectrums(spectrum(frame.back()), spectrum_, products, 0, true);
+    cv::mulSpectrums(spectrum(frame, roll), spectrum_, products, 0, true);
     // Every frequency counts alike, or one long edge would outvote all that tells where along it the picture lies. Only
     // those that are lost in noise count less.
     std::vector<float> strengths;
@@ -97,10 +136,39 @@ std::optional<Start> ShiftSearch::find(const NoisePyramid& frame) const {
     for (cv::Vec2f& value : products) value *= 1 / (std::hypot(value[0], value[1]) + noise);
     cv::Mat_<float> scores;
     cv::idft(products, scores, cv::DFT_REAL_OUTPUT);
+    scores *= std::sqrt(static_cast<double>(scores.total())) / std::max(cv::norm(scores), 1e-6);
+    double highest;
+    cv::minMaxLoc(scores, nullptr, &highest);
+    return {roll, highest, scores};
+}
 
+// A picture that is turned matches in pieces, at a different shift each: none of them stands out much.
+ShiftSearch::Match ShiftSearch::best_match(const cv::Mat& frame) const {
+    constexpr double kSure = 20;   // times the typical score
+    constexpr double kStep = 0.03; // radians: half as far from the right roll, a picture still matches well
+    constexpr int kMostSteps = 3;
+    Match best = match(frame, 0);
+    if (best.highest >= kSure) return best;
+    const Match left = match(frame, -kStep), right = match(frame, kStep);
+    const Match& first = left.highest > right.highest ? left : right;
+    if (first.highest <= best.highest) return best;
+    best = first;
+    for (int step = 2; step <= kMostSteps; ++step) {
+        const Match next = match(frame, first.roll * step);
+        if (next.highest <= best.highest) break;
+        best = next;
+    }
+    return best;
+}
+
+std::optional<Start> ShiftSearch::find(const NoisePyramid& frame) const {
+    const Match match = best_match(frame.back());
     std::vector<Homography> ways; // between images of the coarsest level
-    for (const cv::Point2d& shift : shifts_that_stand_out(scores))
-        ways.push_back(plane_.to_pixels(turned_camera(shift / plane_.unit())));
+    const double c = std::cos(match.roll), s = std::sin(match.roll);
+    for (const cv::Point2d& shift : Scores(match.scores).shifts_that_stand_out()) {
+        const cv::Point2d turned(c * shift.x - s * shift.y, s * shift.x + c * shift.y);
+        ways.push_back(plane_.to_pixels(turned_camera(turned / plane_.unit(), match.roll)));
+    }
     if (ways.empty()) return std::nullopt;
     Start start;
     const std::size_t way = camera_way(reference_, frame.back(), ways, start.others);

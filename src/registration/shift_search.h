@@ -20,7 +20,15 @@ public:
     std::optional<Start> find(const NoisePyramid& frame) const;
 
 private:
-    cv::Mat spectrum(const cv::Mat& image) const;
+    cv::Mat spectrum(const cv::Mat& image, double roll = 0) const;
+
+    struct Match {
+        double roll; // of the frame against the reference, in radians
+        double highest;
+        cv::Mat_<float> scores; // of each shift, as a multiple of the typical score
+    };
+    Match match(const cv::Mat& frame, double roll) const;
+    Match best_match(const cv::Mat& frame) const;
 
     UnitPlane full_, plane_; // of level 0 and of the coarsest one
     // When the camera turns, the border of the picture shifts further than its middle. Seen as on the inside of a

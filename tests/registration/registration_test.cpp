@@ -75,6 +75,38 @@ TEST(Registration, FollowsTheCameraAndNotWhoWalksBy) {
     }
 }
 
+// They fill more of the picture than the faint wall behind them shows, and all of them go one way.
+TEST(Registration, LampsTellWhichWayACrowdDoesNotGo) {
+    const cv::Size size(1024, 768);
+    const auto with_crowd = [](cv::Mat image, int shift, int steps) {
+        for (const cv::Point lamp : {cv::Point(140, 90), {420, 60}, {700, 110}, {930, 70}})
+            cv::circle(image, lamp + cv::Point(shift, 0), 22, cv::Scalar(255), cv::FILLED);
+        for (int person = 0; person < 6; ++person)
+            for (int stripe = 0; stripe < 14; ++stripe)
+                cv::rectangle(image, cv::Rect(40 + 160 * person + shift + steps, 200 + 40 * stripe, 90, 20),
+                              cv::Scalar(stripe % 3 == 0 ? 70 : 45), cv::FILLED);
+        return image;
+    };
+    const Registration registration(with_crowd(faint_image(size, kIdentity, 3, 1, 0.02), 0, 0));
+    for (const int shift : {-16, 0, 20}) {
+        const Homography truth = hand_shake(size, 0, shift, 0);
+        const auto found = registration.find(with_crowd(faint_image(size, truth, 3, 2, 0.02), shift, 32));
+        ASSERT_TRUE(found) << shift;
+        EXPECT_LT(corner_error(*found, truth, size), 2) << shift;
+    }
+}
+
+TEST(Registration, FindsATurnInTheDark) {
+    const cv::Size size(1024, 768);
+    const Registration registration(faint_image(size, kIdentity, 6, 1));
+    for (const double degrees : {-4.5, -3.0, 2.0, 4.0}) {
+        const Homography truth = camera_turn(size, 0.75, {40, -25}, degrees);
+        const auto found = registration.find(faint_image(size, truth, 6, 2));
+        ASSERT_TRUE(found) << degrees;
+        EXPECT_LT(corner_error(*found, truth, size), 1) << degrees;
+    }
+}
+
 // One of them shows nothing, which harms none of the others.
 TEST(Registration, FramesOfABurstHelpEachOtherInTheDark) {
     const cv::Size size(640, 480);
