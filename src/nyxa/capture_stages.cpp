@@ -132,7 +132,7 @@ void CaptureRun::move_darker() {
     for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
     uncover_windows(moved_, bracket_->exposures);
-    settle_swaying_lights(moved_, bracket_->exposures, reference());
+    settle_swaying_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
     // The denoiser has had only the exposure next to the reference.
     const bool noisy = engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && moved_.size() > 1);

@@ -82,6 +82,7 @@ TEST(GhostArea, KnowsWhoPassedAWindowInTheDarkestExposure) {
     EXPECT_EQ(cv::countNonZero(ghosts(cv::Rect(300, 80, 212, 160))), 0);
 }
 
+// Lamps, and neon tubes, which clip in red alone.
 TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
     constexpr int kBits = 14, kWhite = (1 << kBits) - 1;
     const auto with_lamps = [](std::initializer_list<cv::Point> places, int light) {
@@ -91,26 +92,38 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
         return frame;
     };
     const cv::Point swaying(150, 120), still(400, 120), hidden(150, 350);
-    cv::Mat bright = with_lamps({swaying, still, hidden}, kWhite);
-    std::vector<cv::Mat> darker = {with_lamps({swaying + cv::Point(7, -4), still}, kWhite / 2)};
-    const cv::Mat before = darker[0].clone(), wanted = with_lamps({swaying, still}, kWhite / 2);
-
-    std::vector<AlignedExposure> exposures(2);
-    exposures[0].ev = -2;
-    cv::resize(bright, exposures[1].brightest, bright.size() / kThumbnailScale, 0, 0, cv::INTER_AREA);
-    exposures[1].brightest.convertTo(exposures[1].brightest, CV_8U, 255.0 / kWhite);
-    _tag_RAWImage reference;
-    reference.data = bright.ptr<std::uint16_t>();
-    reference.width = bright.cols, reference.height = bright.rows;
-    reference.step = 2 * bright.cols;
-    reference.depth = kBits;
-    settle_swaying_lights(darker, exposures, reference);
-
     const cv::Rect lamp(swaying - cv::Point(22, 22), cv::Size(44, 44)),
         others[] = {{300, 0, 340, 480}, {0, 240, 300, 240}};
-    EXPECT_GT(cv::norm(before(lamp), wanted(lamp), cv::NORM_L1),
-              3 * cv::norm(darker[0](lamp), wanted(lamp), cv::NORM_L1));
-    for (const cv::Rect& other : others) EXPECT_EQ(cv::norm(before(other), darker[0](other), cv::NORM_INF), 0);
+    for (const float other_colours : {1.0f, 0.3f}) {
+        cv::Mat bright = with_lamps({swaying, still, hidden}, kWhite),
+                wanted = with_lamps({swaying, still}, kWhite / 2);
+        std::vector<cv::Mat> darker = {with_lamps({swaying + cv::Point(7, -4), still}, kWhite / 2)};
+        std::vector<AlignedExposure> exposures(2);
+        exposures[0].ev = -2;
+        cv::resize(bright, exposures[1].brightest, bright.size() / kThumbnailScale, 0, 0, cv::INTER_AREA);
+        exposures[1].brightest.convertTo(exposures[1].brightest, CV_8U, 255.0 / kWhite);
+        for (cv::Mat& frame : {std::ref(bright), std::ref(wanted), std::ref(darker[0])})
+            for (int y = 0; y < frame.rows; ++y)
+                for (int x = 0; x < frame.cols; ++x)
+                    if (x % 2 + y % 2 > 0)
+                        frame.at<std::uint16_t>(y, x) =
+                            static_cast<std::uint16_t>(other_colours * frame.at<std::uint16_t>(y, x));
+        const cv::Mat before = darker[0].clone();
+
+        _tag_RAWImage reference;
+        reference.data = bright.ptr<std::uint16_t>();
+        reference.width = bright.cols, reference.height = bright.rows;
+        reference.step = 2 * bright.cols;
+        reference.depth = kBits;
+        cv::Mat ghosts(bright.size() / kThumbnailScale, CV_8UC1, cv::Scalar(255));
+        settle_swaying_lights(darker, exposures, reference, ghosts);
+
+        EXPECT_GT(cv::norm(before(lamp), wanted(lamp), cv::NORM_L1),
+                  3 * cv::norm(darker[0](lamp), wanted(lamp), cv::NORM_L1));
+        for (const cv::Rect& other : others) EXPECT_EQ(cv::norm(before(other), darker[0](other), cv::NORM_INF), 0);
+        EXPECT_EQ(ghosts.at<std::uint8_t>(swaying / kThumbnailScale), 0);
+        EXPECT_EQ(ghosts.at<std::uint8_t>(hidden / kThumbnailScale), 255);
+    }
 }
 
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {

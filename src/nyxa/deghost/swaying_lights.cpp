@@ -8,7 +8,6 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "base/bayer.h"
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "raw/raw_scale.h"
@@ -17,7 +16,8 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kReach = 8; // Bayer cells that a lamp may have gone
+// How far a lamp may have gone, in Bayer cells.
+int reach_in(const cv::Mat& frame) { return frame.cols / 128; }
 
 // What clips in the reference, with a rim, part by part. Windows, which are large, don't sway.
 struct Lights {
@@ -45,18 +45,18 @@ struct Lights {
     std::vector<Light> found;
 };
 
-// The greens of an area's cells as the reference would show them: 0 up to half of its white, 1 where it clips.
-cv::Mat clip_greens(const cv::Mat& frame, const cv::Rect& cells, int bayer, float gain) {
-    const std::array<int, 4> at = bayer_positions(bayer);
+// The brightest colour of an area's cells as the reference would show it: 0 up to half of its white, 1 where it clips.
+// So neon tubes, which clip in one colour alone, show as well as lamps.
+cv::Mat clip_light(const cv::Mat& frame, const cv::Rect& cells, float gain) {
     cv::Mat shown(cells.size(), CV_32FC1);
     for (int y = 0; y < shown.rows; ++y) {
-        const std::uint16_t* rows[2] = {frame.ptr<std::uint16_t>(2 * (cells.y + y)) + 2 * cells.x,
-                                        frame.ptr<std::uint16_t>(2 * (cells.y + y) + 1) + 2 * cells.x};
-        const std::uint16_t* first = rows[at[kGreenOnRed] / 2] + at[kGreenOnRed] % 2;
-        const std::uint16_t* second = rows[at[kGreenOnBlue] / 2] + at[kGreenOnBlue] % 2;
+        const auto* even = frame.ptr<std::uint16_t>(2 * (cells.y + y)) + 2 * cells.x;
+        const auto* odd = frame.ptr<std::uint16_t>(2 * (cells.y + y) + 1) + 2 * cells.x;
         auto* out = shown.ptr<float>(y);
-        for (int x = 0; x < shown.cols; ++x)
-            out[x] = std::clamp(gain * static_cast<float>(first[2 * x] + second[2 * x]) - 1, 0.0f, 1.0f);
+        for (int x = 0; x < shown.cols; ++x) {
+            const int most = std::max(std::max(even[2 * x], even[2 * x + 1]), std::max(odd[2 * x], odd[2 * x + 1]));
+            out[x] = std::clamp(2 * gain * static_cast<float>(most) - 1, 0.0f, 1.0f);
+        }
     }
     return shown;
 }
@@ -83,16 +83,38 @@ struct Way {
 // pictures: those tell as much, sooner.
 class Comparison {
 public:
-    Comparison(const cv::Mat& reference, const cv::Mat& darker)
-        : cells_(std::max(std::max(reference.cols, reference.rows) / kEnough, 1)), reference_(shrink(reference)),
-          darker_(shrink(darker)) {}
+    Comparison(const cv::Mat& reference, const cv::Mat& darker, int reach)
+        : most(static_cast<float>(reach)), cells_(std::max(std::max(reference.cols, reference.rows) / kEnough, 1)),
+          reference_(shrink(reference)), darker_(shrink(darker)) {}
+
+    const float most; // cells that the lamp may have gone
 
     double operator()(const Way& way) const {
         return cv::norm(reference_, way.move(darker_, static_cast<float>(cells_)), cv::NORM_L1);
     }
 
+    // Whether both show the same but for their rims: no other lamp beside this one, and nobody before it.
+    bool alike(const Way& way) const {
+        constexpr int kRim = 5; // pixels
+        cv::Mat differs = cv::abs(reference_ - way.move(darker_, static_cast<float>(cells_))) > 0.5;
+        cv::erode(differs, differs, cv::Mat::ones(kRim, kRim, CV_8U));
+        return cv::countNonZero(differs) == 0;
+    }
+
+    // The best way without a turn, in whole pixels. All are tried, since one letter of a sign looks like the next.
+    Way shift() const {
+        const int reach =
+            std::min(static_cast<int>(most) / cells_, (std::min(reference_.cols, reference_.rows) - 1) / 4);
+        const cv::Rect inner(reach, reach, reference_.cols - 2 * reach, reference_.rows - 2 * reach);
+        cv::Mat differences;
+        cv::matchTemplate(darker_, reference_(inner), differences, cv::TM_SQDIFF);
+        cv::Point least;
+        cv::minMaxLoc(differences, nullptr, nullptr, &least);
+        return {{static_cast<float>((least.x - reach) * cells_), static_cast<float>((least.y - reach) * cells_)}};
+    }
+
 private:
-    static constexpr int kEnough = 32; // pixels across
+    static constexpr int kEnough = 64; // pixels across
 
     cv::Mat shrink(const cv::Mat& image) const {
         if (cells_ == 1) return image;
@@ -107,14 +129,14 @@ private:
     cv::Mat darker_;
 };
 
-// Looks for the way that leaves the least difference; only the first `count` of its steps are tried.
-double improve(Way& way, std::size_t count, double least, const Comparison& difference) {
+// Tries small steps as long as they leave less of a difference.
+double improve(Way& way, double least, const Comparison& difference) {
     constexpr float kMostTurn = 3;
-    for (float step = 2; step >= 0.25f;) {
+    for (float step = 1; step >= 0.25f;) {
         const double before = least;
-        for (std::size_t i = 0; i < count; ++i)
+        for (std::size_t i = 0; i < way.steps.size(); ++i)
             for (const float change : {-step, step}) {
-                const float most = i < 2 ? kReach : kMostTurn;
+                const float most = i < 2 ? difference.most : kMostTurn;
                 const float old = way.steps[i];
                 way.steps[i] = std::clamp(old + change, -most, most);
                 if (const double now = difference(way); now < least)
@@ -130,14 +152,12 @@ double improve(Way& way, std::size_t count, double least, const Comparison& diff
 // None unless the lamp has gone somewhere and that explains most of the difference: else something else happened there,
 // or the exposures merely disagree on how large it is.
 std::optional<Way> find_way(const Comparison& difference) {
-    constexpr double kHardlyBetter = 0.9, kUnexplained = 0.6;
+    constexpr double kUnexplained = 0.6;
     constexpr float kLeastWay = 0.5f;
-    Way way;
-    const double unmoved = difference(way);
-    double left = improve(way, 2, unmoved, difference);
-    if (left >= kHardlyBetter * unmoved) return {};
-    left = improve(way, way.steps.size(), left, difference);
-    if (left >= kUnexplained * unmoved || std::hypot(way.steps[0], way.steps[1]) < kLeastWay) return {};
+    Way way = difference.shift();
+    if (way.steps == Way().steps) return {};
+    const double left = improve(way, difference(way), difference);
+    if (left >= kUnexplained * difference({}) || std::hypot(way.steps[0], way.steps[1]) < kLeastWay) return {};
     return way;
 }
 
@@ -145,8 +165,9 @@ constexpr int kCells = kThumbnailScale / 2; // for one thumbnail pixel
 
 // The cells of a frame that a lamp may cover there or in the reference.
 cv::Rect cells_around(const cv::Rect& box, const cv::Mat& frame) {
-    return cv::Rect(kCells * box.x - kReach, kCells * box.y - kReach, kCells * box.width + 2 * kReach,
-                    kCells * box.height + 2 * kReach) &
+    const int reach = reach_in(frame);
+    return cv::Rect(kCells * box.x - reach, kCells * box.y - reach, kCells * box.width + 2 * reach,
+                    kCells * box.height + 2 * reach) &
            cv::Rect(0, 0, frame.cols / 2, frame.rows / 2);
 }
 
@@ -167,16 +188,20 @@ cv::Mat colour_pairs(cv::Mat& frame, int row) {
     return {frame.rows / 2, frame.cols / 2, CV_16UC2, frame.ptr(row), 2 * frame.step};
 }
 
-// `gain` brings the frame to the brightness of the reference.
-void settle(cv::Mat& frame, const Lights& lights, const cv::Mat& reference, int bayer, float white, float gain) {
+// `gain` brings the frame to the brightness of the reference. Forgets the `settled` lights that don't come to their
+// place.
+void settle(cv::Mat& frame, const Lights& lights, const cv::Mat& reference, float white, float gain,
+            std::vector<char>& settled) {
     struct Patch {
         cv::Mat rows[2]; // the even and the odd ones; empty when the light stays
     };
     std::vector<Patch> patches(lights.found.size()); // written when all neighbours have been read
     parallel_each(static_cast<int>(patches.size()), [&](int i) {
         const cv::Rect cells = cells_around(lights.found[static_cast<std::size_t>(i)].box, frame);
-        const std::optional<Way> way =
-            find_way({clip_greens(reference, cells, bayer, 1 / white), clip_greens(frame, cells, bayer, gain / white)});
+        const Comparison comparison(clip_light(reference, cells, 1 / white), clip_light(frame, cells, gain / white),
+                                    reach_in(frame));
+        const std::optional<Way> way = find_way(comparison);
+        settled[static_cast<std::size_t>(i)] &= comparison.alike(way.value_or(Way()));
         if (!way) return;
         for (const int row : {0, 1})
             patches[static_cast<std::size_t>(i)].rows[row] = way->move(colour_pairs(frame, row)(cells));
@@ -189,16 +214,33 @@ void settle(cv::Mat& frame, const Lights& lights, const cv::Mat& reference, int 
     }
 }
 
+// Lights that have come to their place are no ghosts any more.
+void forget_ghosts(const Lights& lights, const std::vector<char>& settled, cv::Mat& ghosts) {
+    constexpr int kRim = 6; // thumbnail pixels by which ghosts are drawn larger
+    for (std::size_t i = 0; i < settled.size(); ++i) {
+        if (!settled[i]) continue;
+        const cv::Rect& box = lights.found[i].box;
+        const cv::Rect around = cv::Rect(box.x - kRim, box.y - kRim, box.width + 2 * kRim, box.height + 2 * kRim) &
+                                cv::Rect({0, 0}, ghosts.size());
+        cv::Mat own;
+        cv::dilate(lights.numbers(around) == lights.found[i].number, own,
+                   cv::Mat::ones(2 * kRim + 1, 2 * kRim + 1, CV_8U));
+        ghosts(around).setTo(0, own);
+    }
+}
+
 } // namespace
 
 void settle_swaying_lights(std::vector<cv::Mat>& darker, const std::vector<AlignedExposure>& exposures,
-                           const _tag_RAWImage& reference) {
+                           const _tag_RAWImage& reference, cv::Mat& ghosts) {
     const Lights lights(exposures.back().brightest);
     if (lights.found.empty()) return;
     const cv::Mat samples = as_mat(reference);
     const auto white = static_cast<float>(white_level(reference.depth));
+    std::vector<char> settled(lights.found.size(), true);
     for (std::size_t i = 0; i < darker.size(); ++i)
-        settle(darker[i], lights, samples, reference.bayer, white, std::exp2(exposures.back().ev - exposures[i].ev));
+        settle(darker[i], lights, samples, white, std::exp2(exposures.back().ev - exposures[i].ev), settled);
+    forget_ghosts(lights, settled, ghosts);
 }
 
 } // namespace nyxe
