@@ -47,9 +47,9 @@ public:
     }
 
     void take(const Step& step) {
-        if (step.filter.border > 0) clear_edges(at(step.route.source, step.from, 0), step.from);
+        if (step.first.border > 0) clear_edges(at(step.route.source, step.from, 0), step.from);
         const int rows = step.layer.kind == UpnaLayer::kDeconvolution ? step.from.side : step.to.side;
-        share(rows / step.band.rows, [&](Core& core, int band) { take(step, core, band * step.band.rows); });
+        share(rows / step.rows, [&](Core& core, int part) { take(step, core, part * step.rows); });
     }
 
     void write(std::uint16_t* output) const {
@@ -108,24 +108,46 @@ private:
     }
 
     void take(const Step& step, Core& core, int row) const {
-        const auto [source, target, adds_to_input] = step.route;
-        if (adds_to_input) read_input(target, row, step.band.rows);
+        const auto [source, target, start] = step.route;
+        float* const to = at(target, step.to, row);
+        if (start == Route::kTile)
+            read_input(target, row, step.rows);
+        else if (start != target)
+            std::copy_n(at(start, step.to, row), step.to.rows(step.rows), to);
         switch (step.layer.kind) {
         case UpnaLayer::kConvolution:
-            return make(step, core, at(source, step.from, row - step.filter.border), at(target, step.to, row));
-        case UpnaLayer::kAverage: return make(step, core, at(source, step.from, 2 * row), at(target, step.to, row));
+            if (step.second.border > 0) return convolve_twice(step, core, row);
+            return make(step.first, step.first.band, core, at(source, step.from, row - step.first.border), to);
+        case UpnaLayer::kAverage: return make(step.first, step.first.band, core, at(source, step.from, 2 * row), to);
         case UpnaLayer::kDeconvolution:
-            make(step, core, at(source, step.from, row), values_of(core.cells));
-            spread(values_of(core.cells), at(target, step.to, 2 * row), step.layer, step.from.side, step.band.rows);
+            make(step.first, step.first.band, core, at(source, step.from, row), values_of(core.between));
+            spread(values_of(core.between), at(target, step.to, 2 * row), step.layer, step.from.side, step.rows);
         }
     }
 
-    void make(const Step& step, Core& core, const float* source, float* target) const {
-        step.band.primitive.execute(core.stream, {{DNNL_ARG_SRC, memory(step.band.source, source)},
-                                                  {DNNL_ARG_DST, memory(step.band.target, target)},
-                                                  {DNNL_ARG_WEIGHTS, step.filter.weights},
-                                                  {DNNL_ARG_BIAS, step.filter.bias},
-                                                  {DNNL_ARG_SCRATCHPAD, core.scratch}});
+    // A few rows at a time go through both layers. The second one sees `border` rows more on each side, of which some
+    // come from the rows before.
+    void convolve_twice(const Step& step, Core& core, int first_row) const {
+        const Filter &first = step.first, &second = step.second;
+        const TileShape& between = step.between;
+        const int border = first.border, rows = first.band.rows;
+        float *window = values_of(core.between), *next = window + between.rows(2 * border);
+        make(first, first.lead, core, at(step.route.source, step.from, first_row - 2 * border), window);
+        if (first_row == 0) std::fill_n(window, between.rows(border), 0.0f);
+        for (int y = first_row; y < first_row + step.rows; y += rows) {
+            make(first, first.band, core, at(step.route.source, step.from, y), next);
+            if (y + rows == between.side) std::fill_n(next + between.rows(rows - border), between.rows(border), 0.0f);
+            make(second, second.band, core, window, at(step.route.target, step.to, y));
+            std::copy_n(window + between.rows(rows), between.rows(2 * border), window);
+        }
+    }
+
+    void make(const Filter& filter, const Band& band, Core& core, const float* source, float* target) const {
+        band.primitive.execute(core.stream, {{DNNL_ARG_SRC, memory(band.source, source)},
+                                             {DNNL_ARG_DST, memory(band.target, target)},
+                                             {DNNL_ARG_WEIGHTS, filter.weights},
+                                             {DNNL_ARG_BIAS, filter.bias},
+                                             {DNNL_ARG_SCRATCHPAD, core.scratch}});
         core.stream.wait();
     }
 

@@ -40,31 +40,36 @@ public:
 private:
     // Some rows that are made at once. What a convolution sees around them must lie before and behind them in memory.
     struct Band {
-        int rows = 0; // of the source in a deconvolution, else of the target
+        int rows = 0;
         dnnl::memory::desc source, target;
         dnnl::primitive primitive;
     };
     struct Filter {
         int border = 0; // rows that it sees above and below each
         dnnl::memory weights, bias;
+        Band band;
+        Band lead; // of 2 * border rows
     };
-    // The results that a layer works on, by their number.
+    // The results that a step works on, by their number.
     struct Route {
+        static constexpr int kTile = -1;
+
         int source, target;
-        bool adds_to_input; // the target starts as the tile
+        int start; // what the target holds at first: itself, another result or the tile
     };
+    // A layer, or two convolutions that run together: then `layer` is the second one.
     struct Step {
         UpnaLayer layer;
-        TileShape from, to;
+        TileShape from, between, to;
+        int rows = 0; // that a core makes at a time, of the source in a deconvolution, else of the target
         Route route;
-        Band band;
-        Filter filter;
+        Filter first, second;
     };
-    // What one of those who share a layer needs for itself.
+    // What one of those who share a step needs for itself.
     struct Core {
         dnnl::stream stream;
         dnnl::memory scratch;
-        dnnl::memory cells; // of a deconvolution, before they are rows
+        dnnl::memory between; // rows on their way to the target
     };
 
     // The memory of one tile at work.

@@ -68,11 +68,17 @@ public:
         layers_.resize(static_cast<std::size_t>(header.layers));
         for (UpnaLayer& layer : layers_) {
             layer = read<UpnaLayer>();
-            if (layer.kind == UpnaLayer::kConvolution) network_.edge_ = std::max(network_.edge_, layer.kernel / 2);
+            if (layer.kind == UpnaLayer::kConvolution) network_.edge_ = std::max(network_.edge_, layer.kernel / 2 * 2);
         }
-        require(network_.edge_ <= kLargestKernel / 2, "a layer with impossible numbers");
+        require(network_.edge_ <= kLargestKernel, "a layer with impossible numbers");
         results_[0] = network_.input_ = places_.add(0, with_edges(shapes_[0]));
-        for (const UpnaLayer& layer : layers_) add(layer);
+        for (std::size_t i = 0; i < layers_.size(); ++i)
+            if (is_pair(i)) {
+                add_pair(layers_[i], layers_[i + 1]);
+                ++i;
+            } else {
+                add(layers_[i]);
+            }
         require(left_ == 0, "bytes after the last weight");
         require(shapes_[0] == TileShape{header.channels, header.size}, "output and input differ");
         for (const TileShape& shape : shapes_) require(shape.channels > 0, "a tensor that no layer writes");
@@ -94,7 +100,7 @@ private:
         for (unsigned core = 0; core < std::max(std::thread::hardware_concurrency(), 1u); ++core)
             desk.cores.push_back({dnnl::stream(engine),
                                   Memory({{scratch_}, Memory::data_type::u8, Memory::format_tag::a}, engine),
-                                  Memory(floats({cells_}, Memory::format_tag::a), engine)});
+                                  Memory(floats({between_}, Memory::format_tag::a), engine)});
     }
 
     template <class T> T read() {
@@ -137,6 +143,24 @@ private:
         return shape.row() * static_cast<std::size_t>(shape.side + 2 * network_.edge_);
     }
 
+    // Whether the next layer alone reads what this one writes, and sees as many rows around each. Then a few rows at a
+    // time can go through both, and what is between them is never there as a whole.
+    bool is_pair(std::size_t index) const {
+        if (index + 1 >= layers_.size()) return false;
+        const UpnaLayer &first = layers_[index], &second = layers_[index + 1];
+        if (first.kind != UpnaLayer::kConvolution || second.kind != UpnaLayer::kConvolution || first.adds ||
+            first.kernel != second.kernel || first.kernel < 3 || second.from != first.to || first.to == 0)
+            return false;
+        const auto uses = [&](const UpnaLayer& layer) {
+            return layer.from == first.to || (layer.to == first.to && layer.adds);
+        };
+        for (std::size_t i = index + 2; i < layers_.size(); ++i) {
+            if (uses(layers_[i])) return false;
+            if (layers_[i].to == first.to) break;
+        }
+        return true;
+    }
+
     struct Shapes {
         TileShape from, to;
     };
@@ -159,56 +183,81 @@ private:
         return {from, to};
     }
 
-    // Where the layer reads and writes. What is added to the input is added to a fresh copy of it, so that nobody must
-    // keep the first one that long.
-    Route plan(const UpnaLayer& layer, const TileShape& to) {
+    // Where the next step reads and writes. What is added to the input is added to a fresh copy of it, so that nobody
+    // must keep the first one that long. So is what two layers add to their source: other cores still read it.
+    Route plan(int from, const UpnaLayer& last, const TileShape& to) {
         const int step = static_cast<int>(network_.steps_.size());
-        const int source = results_[static_cast<std::size_t>(layer.from)];
-        int& result = results_[static_cast<std::size_t>(layer.to)];
-        const bool adds_to_input = layer.adds && result == network_.input_;
-        if (!layer.adds || adds_to_input) result = places_.add(step, with_edges(to));
+        const int source = results_[static_cast<std::size_t>(from)];
+        int& result = results_[static_cast<std::size_t>(last.to)];
+        const int before = result;
+        if (!last.adds || before == network_.input_ || before == source) result = places_.add(step, with_edges(to));
         places_.keep_until(source, step);
         places_.keep_until(result, step);
-        return {source, result, adds_to_input};
+        return {source, result, !last.adds ? result : before == network_.input_ ? Route::kTile : before};
     }
 
     void add(const UpnaLayer& layer) {
         const auto [from, to] = follow(layer);
-        Step step = {layer, from, to, {}, {}, {}};
+        Step step = {layer, from, {}, to, 0, {}, {}, {}};
         switch (layer.kind) {
         case UpnaLayer::kConvolution:
             require(layer.kernel > 0 && layer.kernel % 2 == 1, "a layer with impossible numbers");
-            set_filter(step, to, layer.kernel, attributes(layer));
+            step.first = filter(from, to, layer.kernel, attributes(layer), band_of(to));
             break;
-        case UpnaLayer::kAverage: step.band = average(layer, from, to); break;
+        case UpnaLayer::kAverage: step.first.band = average(layer, from, to); break;
         case UpnaLayer::kDeconvolution: {
             // Every sample becomes a cell of 2 x 2 samples: a convolution makes the cells, spread() puts them into
             // their rows.
-            const TileShape all = {4 * to.channels, from.side};
-            set_filter(step, all, 1, attributes({}));
-            cells_ = std::max(cells_, static_cast<Memory::dim>(all.rows(step.band.rows)));
+            step.between = {4 * to.channels, from.side};
+            step.first = filter(from, step.between, 1, attributes({}), band_of(step.between));
+            need_between(step.between, step.first.band.rows);
             break;
         }
         default: require(false, "an unknown kind of layer");
         }
-        step.route = plan(layer, to);
+        step.rows = step.first.band.rows;
+        step.route = plan(layer.from, layer, to);
         network_.steps_.push_back(std::move(step));
     }
 
-    void set_filter(Step& step, const TileShape& to, int kernel, const dnnl::primitive_attr& how) {
-        const TileShape& from = step.from;
+    void add_pair(const UpnaLayer& first, const UpnaLayer& second) {
+        require(first.kernel % 2 == 1, "a layer with impossible numbers");
+        const auto [from, between] = follow(first);
+        const TileShape to = follow(second).to;
+        const int rows = band_of(between);
+        Step step = {second, from, between, to, 0, {}, {}, {}};
+        step.first = filter(from, between, first.kernel, attributes(first), rows);
+        step.second = filter(between, to, second.kernel, attributes(second), rows);
+        need_between(between, rows + 2 * step.first.border);
+        // Each core begins with rows that its neighbour makes as well: parts are large, but enough for all.
+        constexpr int kParts = 16;
+        step.rows = std::min(std::max(2 * rows, to.side / kParts), to.side);
+        while (to.side % step.rows != 0) step.rows += rows;
+        step.route = plan(first.from, second, to);
+        network_.steps_.push_back(std::move(step));
+    }
+
+    Filter filter(const TileShape& from, const TileShape& to, int kernel, const dnnl::primitive_attr& how, int rows) {
         const Memory::dims sizes = {to.channels, from.channels, kernel, kernel};
         const Memory plain = read_weights(floats(sizes, Memory::format_tag::oihw));
-        const Memory bias = read_weights(floats({to.channels}, Memory::format_tag::a));
-        const int border = kernel / 2, rows = band_of(to);
-        const Memory::desc source = rows_of(from, rows + 2 * border), target = rows_of(to, rows);
-        const dnnl::convolution_forward::desc desc(prop_kind::forward_inference, algorithm::convolution_direct, source,
-                                                   floats(sizes, Memory::format_tag::any), bias.get_desc(), target,
-                                                   {1, 1}, {0, border}, {0, border});
-        const dnnl::convolution_forward::primitive_desc chosen(desc, how, network_.engine_);
-        need_scratch(chosen.scratchpad_desc());
-        step.band = {rows, source, target, dnnl::convolution_forward(chosen)};
-        step.filter = {border, arranged(plain, chosen.weights_desc()), bias};
+        Filter result;
+        result.border = kernel / 2;
+        result.bias = read_weights(floats({to.channels}, Memory::format_tag::a));
+        Memory::desc layout = floats(sizes, Memory::format_tag::any);
+        const auto rows_at_once = [&](int count) {
+            const Memory::desc source = rows_of(from, count + 2 * result.border), target = rows_of(to, count);
+            const dnnl::convolution_forward::desc desc(prop_kind::forward_inference, algorithm::convolution_direct,
+                                                       source, layout, result.bias.get_desc(), target, {1, 1},
+                                                       {0, result.border}, {0, result.border});
+            const dnnl::convolution_forward::primitive_desc chosen(desc, how, network_.engine_);
+            layout = chosen.weights_desc();
+            need_scratch(chosen.scratchpad_desc());
+            return Band{count, source, target, dnnl::convolution_forward(chosen)};
+        };
+        result.band = rows_at_once(rows);
+        if (result.border > 0) result.lead = rows_at_once(2 * result.border);
+        result.weights = arranged(plain, layout);
+        return result;
     }
 
     Band average(const UpnaLayer& layer, const TileShape& from, const TileShape& to) {
@@ -223,6 +272,9 @@ private:
         return {rows, source, target, dnnl::pooling_forward(chosen)};
     }
 
+    void need_between(const TileShape& shape, int rows) {
+        between_ = std::max(between_, static_cast<Memory::dim>(shape.rows(rows)));
+    }
     void need_scratch(const Memory::desc& scratch) {
         scratch_ = std::max(scratch_, static_cast<Memory::dim>(scratch.get_size()));
     }
@@ -236,7 +288,7 @@ private:
     std::vector<int> results_;      // what the tensors hold at this step
     Places places_;
     Memory::dim scratch_ = 1; // bytes that each core needs
-    Memory::dim cells_ = 1;   // floats
+    Memory::dim between_ = 1; // floats, of the same
 };
 
 Network::Network(const void* blob, std::int64_t bytes) {
