@@ -238,7 +238,7 @@ void compare_networks() {
     const std::span<const std::uint8_t> blob = quietnet::network();
     platform::Network other(blob.data(), blob.size());
     std::vector<std::uint16_t> from(kSide * kSide * 4, 20000), to(from.size());
-    const double reference = least_processor_time([&] { other.run(0, from.data(), to.data()); }, 10);
+    const double reference = least_processor_time([&] { other.run(from.data(), to.data()); }, 10);
     std::printf("\ndenoiser, a tile of 512 x 512: oneDNN %.0f ms", reference);
     const tools::Graph graph(tools::DenoiserExporter(blob, kSide).model(), {});
     for (const bool half : {false, true}) {
