@@ -1,6 +1,7 @@
 #include "nyxa/fusion/exposure_blend.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -16,50 +17,83 @@ namespace nyxe {
 
 namespace {
 
-// Exactly the brighter sample where it has the whole share, whatever the darker one says.
-float mix_samples(float dark, float bright, float share) {
-    return share >= 1 ? bright : dark + share * (bright - dark);
-}
+// Two rows of a frame: one of Bayer cells.
+struct CellRow {
+    CellRow(const cv::Mat& frame, int y) : rows{frame.ptr<std::uint16_t>(y), frame.ptr<std::uint16_t>(y + 1)} {}
+    std::array<float, 4> at(std::size_t cell) const {
+        const std::uint16_t* even = rows[0] + 2 * cell;
+        const std::uint16_t* odd = rows[1] + 2 * cell;
+        return {static_cast<float>(even[0]), static_cast<float>(even[1]), static_cast<float>(odd[0]),
+                static_cast<float>(odd[1])};
+    }
 
-// Mixes rows of samples that are on one scale already. `unsure` is 1 where the brighter sample is clipped: it says how
-// bright the spot is at least, so there the darker one counts, unless it shows less.
+    const std::uint16_t* rows[2];
+};
+
+// How to mix the samples of a cell.
+struct CellMix {
+    float taken;  // share of the brighter exposure
+    float raised; // gain of the darker one
+    float moved;  // share of the brighter one where things have moved
+    float lamp;   // how far all of it is clipped: what is clipped in green alone may be a leaf
+};
+
+// Mixes exposures that are on one scale already. All samples of a cell are mixed alike: lamps flicker, and the camera's
+// shutters are not exact, so colours from both exposures would not fit each other.
 struct Mixer {
     float dark_gain;
     float bright_gain;
     Clipping clipping; // of the brighter exposure
 
+    // A clipped sample says how bright the spot is at least: the darker exposure counts there, raised if it shows less.
+    void judge(const CellRow& dark, const CellRow& bright, const float* share, std::vector<CellMix>& cells) const {
+        for (std::size_t i = 0; i < cells.size(); ++i) {
+            const std::array<float, 4> p = dark.at(i), r = bright.at(i);
+            float dark_light = 0, bright_light = 1, clipped_dark = 1, clipped_bright = 1;
+            for (std::size_t j = 0; j < 4; ++j) {
+                const float unsure = clipping.unsure(r[j]);
+                dark_light += dark_gain * p[j];
+                bright_light += bright_gain * r[j];
+                clipped_dark += unsure * dark_gain * p[j];
+                clipped_bright += unsure * bright_gain * r[j];
+            }
+            const float most = std::max(std::max(r[0], r[1]), std::max(r[2], r[3]));
+            const float least = std::min(std::min(r[0], r[1]), std::min(r[2], r[3]));
+            const float known = 1 - clipping.unsure(most);
+            cells[i] = {clipping.taken(known * share[2 * i], most, dark_light, bright_light),
+                        std::max(clipped_bright / clipped_dark, 1.0f),
+                        clipping.taken(share[2 * i], most, dark_light, bright_light), clipping.unsure(least)};
+        }
+    }
+
     template <class T>
-    void mix(const std::uint16_t* dark, const std::uint16_t* bright, const float* share, int width, T* out) const {
+    void mix(const std::uint16_t* dark, const std::uint16_t* bright, const std::vector<CellMix>& cells, int width,
+             T* out) const {
         for (int x = 0; x < width; ++x) {
-            const float p = static_cast<float>(dark[x]) * dark_gain;
+            const CellMix& cell = cells[static_cast<std::size_t>(x / 2)];
+            const float p = static_cast<float>(dark[x]) * dark_gain * cell.raised;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float mixed = mix_samples(p, r, clipping.taken(share[x], bright[x], p, r + 1));
-            const float still = clipping.unsure(bright[x]) * (std::max(p, r) - mixed);
-            out[x] = static_cast<T>(static_cast<int>(mixed + still + 0.5f));
+            out[x] = static_cast<T>(static_cast<int>(p + cell.taken * (r - p) + 0.5f));
         }
     }
 
     // The same where things have moved. There the weights alone say which exposure counts, since the other one shows
-    // something else, and a lamp is as bright as it was nearby. `lamps` says for each cell how far it is one.
+    // something else, and a lamp is as bright as it was nearby.
     template <class T>
-    void mix_moved(const std::uint16_t* dark, const std::uint16_t* bright, const BlendRow& row, const float* lamps,
-                   int width, T* out) const {
+    void mix_moved(const std::uint16_t* dark, const std::uint16_t* bright, const BlendRow& row,
+                   const std::vector<CellMix>& cells, int width, T* out) const {
         for (int x = 0; x < width; ++x) {
+            const CellMix& cell = cells[static_cast<std::size_t>(x / 2)];
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float mixed = mix_samples(p, r, clipping.taken(row.share[x], bright[x], p, r + 1));
-            const float still = clipping.unsure(bright[x]) * (std::max(p, r) - mixed);
+            const float raised = p * cell.raised;
+            const float still = raised + cell.taken * (r - raised);
+            const float mixed = p + cell.moved * (r - p);
             const float lit =
-                lamps[x / 2] * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f) * std::max(row.light[x] - mixed, 0.0f);
+                cell.lamp * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f) * std::max(row.light[x] - mixed, 0.0f);
             const float moved = row.moved[x] * (1.0f / 255);
-            out[x] = static_cast<T>(static_cast<int>(mixed + still + moved * (lit - still) + 0.5f));
+            out[x] = static_cast<T>(static_cast<int>(still + moved * (mixed + lit - still) + 0.5f));
         }
-    }
-
-    // Lamps are clipped in all colours: what is clipped in green alone may be a leaf.
-    void find_lamps(const std::uint16_t* even, const std::uint16_t* odd, std::vector<float>& lamps) const {
-        for (std::size_t i = 0; i < lamps.size(); ++i)
-            lamps[i] = clipping.unsure(std::min({even[2 * i], even[2 * i + 1], odd[2 * i], odd[2 * i + 1]}));
     }
 };
 
@@ -67,17 +101,16 @@ template <class T> void blend(const Exposure& darker, const Exposure& brighter, 
     const Mixer mixer = {darker.gain, brighter.gain, Clipping(brighter)};
     parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
         BlendRow row(maps, mixed.cols);
-        std::vector<float> lamps(static_cast<std::size_t>(mixed.cols / 2));
-        for (int y = 2 * begin; y < 2 * end; ++y) {
-            const auto* dark = darker.samples.ptr<std::uint16_t>(y);
-            const auto* bright = brighter.samples.ptr<std::uint16_t>(y);
-            // `mixed` may be the brighter frame: a cell is read before it is written.
-            if (maps.moving && y % 2 == 0) mixer.find_lamps(bright, brighter.samples.ptr<std::uint16_t>(y + 1), lamps);
+        std::vector<CellMix> cells(static_cast<std::size_t>(mixed.cols / 2));
+        for (int y = 2 * begin; y < 2 * end; y += 2) {
+            const CellRow dark(darker.samples, y), bright(brighter.samples, y);
             row.read(y);
-            if (row.moved != nullptr)
-                mixer.mix_moved(dark, bright, row, lamps.data(), mixed.cols, mixed.ptr<T>(y));
-            else
-                mixer.mix(dark, bright, row.share, mixed.cols, mixed.ptr<T>(y));
+            mixer.judge(dark, bright, row.share, cells); // `mixed` may be the brighter frame
+            for (int i = 0; i < 2; ++i)
+                if (row.moved != nullptr)
+                    mixer.mix_moved(dark.rows[i], bright.rows[i], row, cells, mixed.cols, mixed.ptr<T>(y + i));
+                else
+                    mixer.mix(dark.rows[i], bright.rows[i], cells, mixed.cols, mixed.ptr<T>(y + i));
         }
     });
 }
@@ -146,17 +179,22 @@ void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv:
 void whiten_lamps(cv::Mat& frame, int bayer, int bits) {
     const auto white = static_cast<float>(white_level(bits));
     const float colourful = 0.75f * white;
-    const int green = bayer_positions(bayer)[kGreenOnRed];
+    constexpr float kLeastRed = 0.2f, kEnoughRed = 0.5f; // shares of green
+    const std::array<int, 4> at = bayer_positions(bayer);
+    const int green = at[kGreenOnRed], red = at[kRed];
     parallel_rows(frame.rows / 2, 2 * frame.cols, [&](int cell_row) {
         std::int32_t* rows[2] = {frame.ptr<std::int32_t>(2 * cell_row), frame.ptr<std::int32_t>(2 * cell_row + 1)};
         const std::int32_t* greens = rows[green / 2] + green % 2;
+        const std::int32_t* reds = rows[red / 2] + red % 2;
         for (int x = 0; x + 1 < frame.cols; x += 2) {
             const float excess = (static_cast<float>(greens[x]) - colourful) / (white - colourful);
             if (excess <= 0) continue;
+            const float redness = static_cast<float>(reds[x]) / static_cast<float>(greens[x]);
+            const float share =
+                excess * excess * std::clamp((redness - kLeastRed) / (kEnoughRed - kLeastRed), 0.0f, 1.0f);
             for (std::int32_t* row : rows)
                 for (std::int32_t* sample : {row + x, row + x + 1})
-                    *sample += static_cast<std::int32_t>(excess * excess *
-                                                         static_cast<float>(std::max(greens[x] - *sample, 0)));
+                    *sample += static_cast<std::int32_t>(share * static_cast<float>(std::max(greens[x] - *sample, 0)));
         }
     });
 }

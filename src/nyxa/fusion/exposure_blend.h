@@ -27,7 +27,8 @@ MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, 
 void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights,
                      const MovedLights& lights, int bayer, cv::Mat& mixed);
 
-// A lamp that is clipped in green has lost its colour in the other channels too: it comes out white.
+// A lamp that is clipped in green has lost its colour in the other channels too: it comes out white. Lamps of all kinds
+// have red in them: what has hardly any is a green sign or a traffic light, and stays green.
 void whiten_lamps(cv::Mat& frame, int bayer, int bits);
 
 } // namespace nyxe

@@ -141,6 +141,38 @@ TEST(LinearFusion, ClippedLampsAreWhite) {
     EXPECT_NEAR(b / g, 1, 0.03);
 }
 
+// Lamps flicker, and the shortest exposure sees them at another moment: brighter or darker, but in the same colours.
+TEST(LinearFusion, ExposuresOfDifferentLightMixWithoutFalseColours) {
+    sim::Scene scene = empty_scene(512, 384);
+    for (int x = 0; x < 512; ++x) { // from below the middle exposure's white to far above it
+        const float light = 0.5f * std::exp2(static_cast<float>(x) / 128);
+        light_up(scene, {x, 0, 1, 384}, {light, 0.75f * light, 0.85f * light});
+    }
+    for (const double flicker : {0.65, 1.4}) {
+        Bracket bracket(scene, steady_bracket());
+        const test::Exposures aligned = bracket.align();
+        aligned.darker[0] *= flicker;
+        const cv::Mat picture = bracket.fuse(aligned, bracket.reference());
+        for (int x = 32; x < 480; x += 16) {
+            const auto [r, g, b] = colour_of(picture, {x, 100, 16, 160});
+            EXPECT_NEAR(r / g, 1 / 0.75, 0.1) << flicker << " at " << x;
+            EXPECT_NEAR(b / g, 0.85 / 0.75, 0.1) << flicker << " at " << x;
+        }
+    }
+}
+
+// A pharmacy's cross clips in green alone.
+TEST(LinearFusion, GreenSignsStayGreen) {
+    sim::Scene scene = empty_scene(512, 384);
+    light_up(scene, {0, 0, 512, 384}, {0.03f, 0.03f, 0.03f});
+    light_up(scene, {200, 150, 60, 60}, {0.2f, 5, 0.8f});
+    Bracket bracket(scene, steady_bracket({{-2}, {}}));
+    const auto [r, g, b] = colour_of(bracket.fuse(), {210, 160, 40, 40});
+    EXPECT_GT(g, 0.8 * 16383);
+    EXPECT_LT(r / g, 0.1);
+    EXPECT_LT(b / g, 0.5);
+}
+
 TEST(LinearFusion, MovingLampsShowOnceAndWhite) {
     sim::Scene scene = sim::street_scene(1024, 768);
     scene.movers = {sim::moving_lamp(scene)};
