@@ -10,6 +10,7 @@
 #include "nyxa/prepare/exposures.h"
 #include "nyxa/prepare/middle_exposure.h"
 #include "raw/frame_selection.h"
+#include "raw/glowing_samples.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -140,6 +141,8 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     adjust_lsc_table(param.lensShading, set.tuning.lsc_strength);
     adjust_blacklevel(frames, set.tuning);
     if (result != KEL_NYXE_OK) return result;
+    const int glowing = calm_glowing_samples(frames, bracket.burst);
+    logPrint(PRAX_qv::kInfo, "%d samples glow", glowing);
 
     const bool joined = arrange_middle_exposure(frames, bracket, param);
     set.mf_frames.assign(frames.end() - bracket.burst - joined, frames.end());

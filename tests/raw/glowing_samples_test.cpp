@@ -1,0 +1,63 @@
+#include "raw/glowing_samples.h"
+
+#include <gtest/gtest.h>
+
+#include <opencv2/core.hpp>
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWidth = 96, kHeight = 64;
+
+// Noisy frames of a dark wall. The first has a shorter exposure.
+struct Burst {
+    std::vector<cv::Mat> samples;
+    std::vector<_tag_RAWImage> frames;
+
+    Burst() {
+        cv::theRNG().state = 5;
+        for (int i = 0; i < 5; ++i) {
+            samples.emplace_back(kHeight, kWidth, CV_16UC1);
+            cv::randn(samples.back(), 1200, 60);
+            _tag_RAWImage frame;
+            frame.data = samples.back().ptr<std::uint16_t>();
+            frame.width = kWidth;
+            frame.height = kHeight;
+            frame.step = 2 * kWidth;
+            frame.depth = 14;
+            frames.push_back(frame);
+        }
+    }
+    std::uint16_t& at(std::size_t frame, int x, int y) { return samples[frame].at<std::uint16_t>(y, x); }
+};
+
+} // namespace
+
+TEST(GlowingSamples, LoseTheirLightInAllFrames) {
+    Burst burst;
+    const cv::Point places[] = {{20, 20}, {21, 40}, {70, 33}, {71, 12}, {3, 3}};
+    for (std::size_t i = 0; i < burst.frames.size(); ++i)
+        for (const cv::Point place : places) burst.at(i, place.x, place.y) += 900;
+    EXPECT_GE(calm_glowing_samples(burst.frames, 4), 5);
+    for (std::size_t i = 0; i < burst.frames.size(); ++i)
+        for (const cv::Point place : places) EXPECT_NEAR(burst.at(i, place.x, place.y), 1200, 150) << i << place;
+}
+
+// On a tripod a star stays in its place, but no lens makes it as small as a sample.
+TEST(GlowingSamples, StarsAndMovingLightsStay) {
+    Burst burst;
+    for (std::size_t i = 0; i < burst.frames.size(); ++i) {
+        for (int y = -1; y <= 1; ++y)
+            for (int x = -1; x <= 1; ++x)
+                burst.at(i, 30 + x, 30 + y) += x == 0 && y == 0 ? 2000 : x * y == 0 ? 700 : 250;
+        burst.at(i, 50 + 3 * static_cast<int>(i), 20) += 3000;
+    }
+    calm_glowing_samples(burst.frames, 4);
+    for (std::size_t i = 0; i < burst.frames.size(); ++i) {
+        EXPECT_GT(burst.at(i, 30, 30), 2900) << i;
+        EXPECT_GT(burst.at(i, 50 + 3 * static_cast<int>(i), 20), 3900) << i;
+    }
+}
+
+} // namespace nyxe
