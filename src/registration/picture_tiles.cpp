@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <numeric>
 
+#include "base/lanes.h"
+#include "base/mat.h"
 #include "base/parallel.h"
 #include "base/spare_memory.h"
 
@@ -29,73 +30,101 @@ cv::Mat halved(const cv::Mat& image) {
     return half;
 }
 
-// One value for each place in a run. Sums are added up side by side.
-using Lanes = std::array<float, kRun>;
+double total(const Lanes8& lanes) {
+    double sum = 0;
+    for (int i = 0; i < kRun; ++i) sum += static_cast<double>(lanes[i]);
+    return sum;
+}
 
-double total(const Lanes& lanes) { return std::accumulate(lanes.begin(), lanes.end(), 0.0); }
+// Where the frame shows the runs of one column of a tile, with one more above and below: the first pixel that is read,
+// and how far the run begins beside it.
+struct Places {
+    static constexpr int kCount = kPictureTile + 2;
 
-// A run of the frame's pixels as they fall on the reference's, with one more on each side.
-struct Row {
-    std::array<float, kRun + 2> values;
-    bool seen = false;
-
-    // `start` is where the first of them lies.
-    void read(const cv::Mat& frame, cv::Point2d start) {
-        seen = start.x >= 0 && start.y >= 0 && start.x < frame.cols - kRun - 2 && start.y < frame.rows - 1;
-        if (!seen) return;
-        const int x = static_cast<int>(start.x);
-        const int y = static_cast<int>(start.y);
-        const auto u = static_cast<float>(start.x - x);
-        const auto v = static_cast<float>(start.y - y);
-        const float* upper = frame.ptr<float>(y) + x;
-        const float* lower = frame.ptr<float>(y + 1) + x;
-        for (std::size_t i = 0; i < values.size(); ++i) {
-            const float top = upper[i] + (upper[i + 1] - upper[i]) * u;
-            const float bottom = lower[i] + (lower[i + 1] - lower[i]) * u;
-            values[i] = top + (bottom - top) * v;
+    // `first` is the first pixel of the uppermost run in the reference.
+    Places(const Homography& map, int level, cv::Point first, cv::Point2d shift) {
+        constexpr double kMiddle = 0.5 * (kRun - 1); // of a run
+        for (int i = 0; i < kCount; ++i) {
+            const cv::Point2d middle(first.x + kMiddle, first.y + i);
+            const cv::Point2d there = to_level(map_point(map, from_level(middle, level)), level) + shift;
+            const double x = there.x - (kMiddle + 1);
+            column[i] = static_cast<int>(near_frame(x));
+            row[i] = static_cast<int>(near_frame(there.y));
+            right[i] = static_cast<float>(x - column[i]);
+            down[i] = static_cast<float>(there.y - row[i]);
         }
+    }
+
+    // What lies further outside, or is not a number, lies outside.
+    static double near_frame(double at) {
+        constexpr double kFar = 1 << 30;
+        return at >= -1 ? std::min(at, kFar) : -1;
+    }
+
+    int column[kCount], row[kCount];
+    float right[kCount], down[kCount];
+};
+
+// A run of pixels, and those beside each of them.
+struct Run {
+    Lanes8 left, here, right;
+    Lanes8 smooth; // all three, the middle one twice
+
+    Run() = default;
+    Run(const Lanes8& l, const Lanes8& h, const Lanes8& r) : left(l), here(h), right(r), smooth(l + 2 * h + r) {}
+
+    // `row` begins one pixel before the run.
+    explicit Run(const float* row) : Run(load_lanes(row), load_lanes(row + 1), load_lanes(row + 2)) {}
+
+    // The same between pixels of two rows.
+    Run(const float* upper, const float* lower, float further, float down) {
+        const auto between = [&](int i) {
+            const auto in_row = [&](const float* row) {
+                const Lanes8 pixels = load_lanes(row + i);
+                return pixels + (load_lanes(row + i + 1) - pixels) * further;
+            };
+            const Lanes8 top = in_row(upper);
+            return top + (in_row(lower) - top) * down;
+        };
+        *this = Run(between(0), between(1), between(2));
     }
 };
 
-// How a picture slopes at the middle of 3 x 3 pixels, given its rows.
+// How a picture slopes in a run, given the rows above and below. 8 times as steep.
 struct Slope {
-    Slope(const float* above, const float* here, const float* below)
-        : x((above[2] + 2 * here[2] + below[2]) - (above[0] + 2 * here[0] + below[0])),
-          y((below[0] + 2 * below[1] + below[2]) - (above[0] + 2 * above[1] + above[2])) {}
-    float x, y; // 8 times as steep
+    Slope(const Run& above, const Run& run, const Run& below)
+        : x((above.right + 2 * run.right + below.right) - (above.left + 2 * run.left + below.left)),
+          y(below.smooth - above.smooth) {}
+    Lanes8 x, y;
 };
 
-// Sums over pixels.
+// Sums over pixels, side by side.
 struct Sums {
     int runs = 0;
-    Lanes xx = {}, xy = {}, yy = {}, noise = {};
-    Lanes x_more = {}, y_more = {};
-    Lanes x = {}, y = {}, more = {}, more_squared = {};
+    Lanes8 xx{}, xy{}, yy{}, noise{};
+    Lanes8 x_more{}, y_more{};
+    Lanes8 x{}, y{}, more{}, more_squared{};
 
-    // One run of pixels with the rows above and below it. Slopes of both pictures together have less noise than those
-    // of one, and what differs between them tells how much.
-    void add(const float* const reference[3], const Row frame[3]) {
-        const float* a = frame[0].values.data();
-        const float* b = frame[1].values.data();
-        const float* c = frame[2].values.data();
+    // The rows of the reference begin one pixel before the run; `frame` follows the run above it. Slopes of both
+    // pictures together have less noise than those of one, and what differs between them tells how much.
+    void add(const float* above, const float* row, const float* below, const Run* frame) {
+        constexpr float kScale = 1.0f / 16;
+        const Slope one(Run{above}, Run{row}, Run{below});
+        const Slope other(frame[-1], frame[0], frame[1]);
+        const Lanes8 slope_x = (one.x + other.x) * kScale, slope_y = (one.y + other.y) * kScale;
+        const Lanes8 apart_x = (one.x - other.x) * kScale, apart_y = (one.y - other.y) * kScale;
+        const Lanes8 difference = load_lanes(row + 1) - frame->here;
         ++runs;
-        for (std::size_t i = 0; i < kRun; ++i) {
-            const Slope one(reference[0] + i, reference[1] + i, reference[2] + i);
-            const Slope other(a + i, b + i, c + i);
-            const float slope_x = (one.x + other.x) / 16, slope_y = (one.y + other.y) / 16;
-            const float apart_x = (one.x - other.x) / 16, apart_y = (one.y - other.y) / 16;
-            const float difference = reference[1][i + 1] - b[i + 1];
-            xx[i] += slope_x * slope_x;
-            xy[i] += slope_x * slope_y;
-            yy[i] += slope_y * slope_y;
-            noise[i] += 0.5f * (apart_x * apart_x + apart_y * apart_y);
-            x_more[i] += slope_x * difference;
-            y_more[i] += slope_y * difference;
-            x[i] += slope_x;
-            y[i] += slope_y;
-            more[i] += difference;
-            more_squared[i] += difference * difference;
-        }
+        xx += slope_x * slope_x;
+        xy += slope_x * slope_y;
+        yy += slope_y * slope_y;
+        noise += 0.5f * (apart_x * apart_x + apart_y * apart_y);
+        x_more += slope_x * difference;
+        y_more += slope_y * difference;
+        x += slope_x;
+        y += slope_y;
+        more += difference;
+        more_squared += difference * difference;
     }
 };
 
@@ -157,11 +186,12 @@ cv::Size PictureTiles::grid(int level) const {
 
 PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Homography& map, cv::Point corner,
                                   cv::Point2d shift, const cv::Mat& passing) const {
-    const cv::Mat& image = reference_[static_cast<std::size_t>(level)];
-    const auto in_frame = [&](cv::Point2d p) { return to_level(map_point(map, from_level(p, level)), level) + shift; };
-    constexpr double kMiddle = 0.5 * (kRun - 1); // of a run
+    const View<const float> image = view_of<const float>(reference_[static_cast<std::size_t>(level)]);
+    const View<const float> other = view_of<const float>(frame);
     const int coarser = levels() - 1 - level;
+    const bool some_pass = !passing.empty();
     const auto passes = [&](int x, int y) {
+        if (!some_pass) return false;
         const int row = std::min(y >> coarser, passing.rows - 1);
         const auto at = [&](int column) {
             return passing.at<std::uint8_t>(row, std::min(column >> coarser, passing.cols - 1));
@@ -169,19 +199,22 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Homogra
         return at(x) != 0 || at(x + kRun - 1) != 0;
     };
     Sums sums;
-    std::array<Row, kPictureTile + 2> rows;
+    Run there[Places::kCount];
+    bool seen[Places::kCount];
     for (int x = corner.x; x < corner.x + kPictureTile; x += kRun) {
-        for (int i = 0; i < kPictureTile + 2; ++i)
-            rows[static_cast<std::size_t>(i)].read(frame, in_frame(cv::Point2d(x + kMiddle, corner.y - 1 + i)) -
-                                                              cv::Point2d(kMiddle + 1, 0));
-        for (int i = 0; i < kPictureTile; ++i) {
-            const Row* around = &rows[static_cast<std::size_t>(i)];
-            if (!(around[0].seen && around[1].seen && around[2].seen)) continue;
-            if (!passing.empty() && passes(x, corner.y + i)) continue;
-            const auto reference = [&](int y) { return image.ptr<float>(corner.y + i + y) + x - 1; };
-            const float* const here[3] = {reference(-1), reference(0), reference(1)};
-            sums.add(here, around);
+        const Places places(map, level, {x, corner.y - 1}, shift);
+        for (int i = 0; i < Places::kCount; ++i) {
+            const int column = places.column[i], row = places.row[i];
+            seen[i] = places.right[i] >= 0 && places.down[i] >= 0 && column < other.width() - kRun - 2 &&
+                      row < other.height() - 1;
+            if (!seen[i]) continue;
+            there[i] = Run(other.row(row) + column, other.row(row + 1) + column, places.right[i], places.down[i]);
         }
+        for (int i = 1; i <= kPictureTile; ++i)
+            if (seen[i - 1] && seen[i] && seen[i + 1] && !passes(x, corner.y + i - 1)) {
+                const auto own = [&](int y) { return image.row(corner.y - 1 + y) + x - 1; };
+                sums.add(own(i - 1), own(i), own(i + 1), &there[i]);
+            }
     }
     PictureTile tile;
     const cv::Point2d centre = cv::Point2d(corner) + cv::Point2d(1, 1) * (0.5 * (kPictureTile - 1));

@@ -81,7 +81,7 @@ std::vector<float> compare_patch(const Burst& burst, const Motions& motions, con
 } // namespace
 
 float structure_kept(const Burst& burst, const Motions& motions) {
-    constexpr double kEnough = 1000; // patches
+    constexpr double kEnough = 500; // patches
     const cv::Size cells(burst.frames[0].width() / 2, burst.frames[0].height() / 2);
     const int step = std::max(kPatch, static_cast<int>(std::sqrt(cells.area() / kEnough)));
     std::vector<cv::Point> corners;

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <vector>
 
+#include "base/parallel.h"
+
 namespace nyxe::vanto {
 
 namespace {
@@ -58,17 +60,20 @@ FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layou
     const int step = std::max(1, static_cast<int>(std::sqrt(static_cast<double>(cols) * rows / most_blocks)));
     const auto unit = static_cast<float>(1 << layout.shift);
     const int white = static_cast<int>(0.98f * 16383.0f) >> layout.shift;
-    std::vector<Block> blocks;
-    for (int row = 0; row < rows; row += step)
+    std::vector<std::vector<Block>> found(static_cast<std::size_t>((rows + step - 1) / step)); // by row
+    parallel_each(static_cast<int>(found.size()), [&](int i) {
         for (int col = 0; col < cols; col += step)
             for (int position = 0; position < 4; ++position) {
-                Block block = measure_block(frame, kSide * col + position % 2, kSide * row + position / 2);
+                Block block = measure_block(frame, kSide * col + position % 2, kSide * step * i + position / 2);
                 if (block.brightest >= white) continue; // clipped samples have no noise
                 block.signal =
                     block.signal * unit - static_cast<float>(layout.black[static_cast<std::size_t>(position)]);
                 block.variance *= unit * unit;
-                blocks.push_back(block);
+                found[static_cast<std::size_t>(i)].push_back(block);
             }
+    });
+    std::vector<Block> blocks;
+    for (const std::vector<Block>& row : found) blocks.insert(blocks.end(), row.begin(), row.end());
 
     // A line through the calm blocks of each brightness; the errors of the points grow with the noise.
     std::sort(blocks.begin(), blocks.end(), [](const Block& a, const Block& b) { return a.signal < b.signal; });

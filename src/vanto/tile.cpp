@@ -14,10 +14,9 @@ namespace {
 constexpr int kTaps = 4;
 constexpr int kSamples = 2 * kPiece;
 
-// The samples that a piece is made of: it begins this many before the piece, and is as wide as whole vectors.
+// The samples that a piece is made of begin this many before it, and their last ones lie so far behind it.
 constexpr int kBefore = 4;
-constexpr int kSourceRows = kSamples + 10;
-constexpr int kSourceCols = 32;
+constexpr int kBehind = 6;
 constexpr int kSameColour = kSamples / 2; // samples of a row that see one colour
 static_assert(kSameColour * sizeof(float) == sizeof(Lanes8));
 
@@ -46,45 +45,59 @@ struct Distance {
     explicit Distance(double d) : whole(static_cast<int>(std::floor(d))), part(static_cast<float>(d - whole)) {}
 };
 
-// The samples around the place where a piece is found in the frame. Beyond the frame its edge is repeated. Even and odd
-// columns lie apart, so that those of one colour are neighbours.
+// What the frame shows where a row of pieces is found, which shift by about the same distance: memory is read in long
+// runs. Beyond the frame its edge is repeated. Even and odd columns lie apart, so that those of one colour are
+// neighbours.
 class Source {
 public:
-    // `x`, `y`: the cell at which the piece begins.
-    Source(View<const std::uint16_t> frame, int x, int y) {
-        const int left = 2 * x - kBefore;
-        const int top = 2 * y - kBefore;
-        const bool inside =
-            left >= 0 && top >= 0 && left + kSourceCols <= frame.width() && top + kSourceRows <= frame.height();
-        for (int j = 0; j < kSourceRows; ++j) {
+    // `x`, `y`: the cell at which the first of these pieces begins.
+    void read(View<const std::uint16_t> frame, int x, int y, int pieces) {
+        left_ = x - kLeeway;
+        top_ = y - kLeeway;
+        pieces_ = pieces;
+        const int left = 2 * left_ - kBefore, top = 2 * top_ - kBefore;
+        const int cols = kSamples * pieces + kAround;
+        const bool inside = left >= 0 && top >= 0 && left + cols <= frame.width() && top + kRows <= frame.height();
+        for (int j = 0; j < kRows; ++j) {
             if (inside) {
                 const std::uint16_t* from = frame.row(top + j) + left;
-                for (int i = 0; i < kSourceCols / 2; ++i) {
+                for (int i = 0; i < cols / 2; ++i) {
                     samples_[j][0][i] = static_cast<float>(from[2 * i]);
                     samples_[j][1][i] = static_cast<float>(from[2 * i + 1]);
                 }
                 continue;
             }
             const std::uint16_t* from = frame.row(nearest(top + j, frame.height()));
-            for (int i = 0; i < kSourceCols; ++i)
+            for (int i = 0; i < cols; ++i)
                 samples_[j][i % 2][i / 2] = static_cast<float>(from[nearest(left + i, frame.width())]);
         }
     }
 
-    // Every other sample from `x` on, `y` rows down, both counted from the beginning of the piece.
-    const float* at(int x, int y) const { return &samples_[0][0][0] + place(x, y); }
+    // Whether a piece was read that begins at this cell.
+    bool holds(int x, int y) const {
+        return x >= left_ && y >= top_ && x <= left_ + kPiece * (pieces_ - 1) + 2 * kLeeway && y <= top_ + 2 * kLeeway;
+    }
 
-    // Where that is, for many rows: the next one lies kRow further on.
-    static constexpr int kRow = kSourceCols;
+    // The samples of such a piece, to be read at the places below.
+    const float* piece(int x, int y) const { return samples_[2 * (y - top_)][0] + (x - left_); }
+
+    // Every other sample from `x` on, `y` rows down, both counted from the beginning of the piece.
+    static constexpr int kCols = kTileSamples + 32;
     static int place(int x, int y) {
-        return kRow * (y + kBefore) + (x + kBefore) % 2 * (kSourceCols / 2) + (x + kBefore) / 2;
+        return kCols * (y + kBefore) + (x + kBefore) % 2 * (kCols / 2) + (x + kBefore) / 2;
     }
 
 private:
+    static constexpr int kLeeway = 1; // cells that a piece may lie beside the first one's distance
+    static constexpr int kAround = kBefore + 4 * kLeeway + 16; // whole vectors reach further than the last sample
+    static constexpr int kRows = kBefore + kSamples + kBehind + 4 * kLeeway;
+    static_assert(kTileSamples + kAround <= kCols);
+
     // The nearest place inside that sees the same colour.
     static int nearest(int i, int size) { return i < 0 ? i & 1 : i >= size ? size - 2 + (i & 1) : i; }
 
-    float samples_[kSourceRows][2][kSourceCols / 2];
+    int left_ = 0, top_ = 0, pieces_ = 0;
+    float samples_[kRows][2][kCols / 2];
 };
 
 // Brings a piece to its place. Greens are found on every other sample of each row, so they are interpolated on their
@@ -114,10 +127,10 @@ public:
     float noise() const { return noise_; }
 
     // `x` is the first sample of the colour, 0 or 1.
-    Lanes8 red_or_blue(const Source& source, int x, int y) const {
-        const float* from = source.at(x - 2, y - 2);
+    Lanes8 red_or_blue(const float* piece, int x, int y) const {
+        const float* from = piece + Source::place(x - 2, y - 2);
         const auto down = [&](int i) {
-            const auto row = [&](int j) { return load_lanes(from + 2 * j * Source::kRow + i); };
+            const auto row = [&](int j) { return load_lanes(from + 2 * j * Source::kCols + i); };
             return (down_.taps[0] * row(0) + down_.taps[1] * row(1)) +
                    (down_.taps[2] * row(2) + down_.taps[3] * row(3));
         };
@@ -128,8 +141,8 @@ public:
         return (across_.taps[0] * a + across_.taps[1] * b) + (across_.taps[2] * c + across_.taps[3] * d);
     }
 
-    Lanes8 green(const Source& source, int x, int y) const {
-        const float* from = source.at(0, 0) - Source::place(0, 0) + y * Source::kRow;
+    Lanes8 green(const float* piece, int x, int y) const {
+        const float* from = piece + y * Source::kCols;
         const std::array<int, kTaps* kTaps>& places = greens_[static_cast<std::size_t>(x)];
         Lanes8 sum = {};
         for (std::size_t i = 0; i < places.size(); i += 4) {
@@ -148,15 +161,15 @@ private:
     float noise_;
 };
 
-void shift_piece(const Source& source, const RawLayout& layout, const PieceShift& shift, FrameTile& tile, int left,
+void shift_piece(const float* piece, const RawLayout& layout, const PieceShift& shift, FrameTile& tile, int left,
                  int top) {
     constexpr float kLift = 32768.5f; // makes cutting off the fraction a rounding
     const auto unit = static_cast<float>(kSampleUnit << layout.shift);
     for (int y = 0; y < kSamples; ++y) {
         const int green = (y + layout.green) % 2; // the first one's column
         Lanes8 colours[2];                        // of even and odd columns
-        colours[green] = shift.green(source, green, y);
-        colours[1 - green] = shift.red_or_blue(source, 1 - green, y);
+        colours[green] = shift.green(piece, green, y);
+        colours[1 - green] = shift.red_or_blue(piece, 1 - green, y);
         const int* black = &layout.black[static_cast<std::size_t>(y % 2 * 2)];
         using Whole = std::int32_t __attribute__((vector_size(32)));
         using Pairs = std::uint32_t __attribute__((vector_size(32))); // an even and an odd sample in each
@@ -196,6 +209,7 @@ void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, co
                     int top, FrameTile& tile) {
     constexpr double kMiddle = 0.5 * (kPiece - 1);
     const cv::Size cells(frame.width() / 2, frame.height() / 2);
+    Source source;
     for (int row = 0; row < kTilePieces; ++row)
         for (int col = 0; col < kTilePieces; ++col) {
             const cv::Point2d middle(left + col * kPiece + kMiddle, top + row * kPiece + kMiddle);
@@ -211,7 +225,8 @@ void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, co
                 continue;
             }
             const PieceShift shift(moved.x - kMiddle, moved.y - kMiddle);
-            shift_piece(Source(frame, shift.x(), shift.y()), layout, shift, tile, kSamples * col, kSamples * row);
+            if (!source.holds(shift.x(), shift.y())) source.read(frame, shift.x(), shift.y(), kTilePieces - col);
+            shift_piece(source.piece(shift.x(), shift.y()), layout, shift, tile, kSamples * col, kSamples * row);
             noise = shift.noise();
         }
 }
