@@ -76,6 +76,17 @@ float4 noise_of(global const float4* noise, float4 level, float x, float y) {
     return variance * (1.0f + 0.5f * (x * x + y * y));
 }
 
+#define FINE 4       // periods a patch, squared: slower waves don't tell the tint of fine structure
+#define WHITE 300.0f // in all waves together, beside the noise: fainter structure is taken to be white
+
+// What the colours show of a patch's structure, 1 where it is white, from what they show in each column of waves.
+float4 colours_in(local const float4* sums) {
+    float4 colours = WHITE;
+    for (int i = 0; i < WAVE_PATCH; ++i) colours += sums[i];
+    const float mean = 0.25f * dot(colours, 1.0f);
+    return mean > 0.0f ? fmax(colours / mean, 0.2f) : 1.0f;
+}
+
 #define BACK_STEPS 2 // a level
 
 short4 nearest4(float4 value) {
@@ -130,10 +141,18 @@ Knl_find_lost(global const short* reference, Shape yuv, global const ushort* cou
 
     const float4 clear = 4.0f / noise_of(noise, level, 2.0f * (left + HALF) / cells.cols - 1.0f,
                                          2.0f * (top + HALF) / cells.rows - 1.0f);
-    const float4 shares = clear / dot(clear, 1.0f);
+    float4 share = 0.0f;
+    for (int down = 0; down < HALF; ++down)
+        if (i > 0 && down * down + (i - HALF) * (i - HALF) >= FINE)
+            share += product_of(fair_wave_at(waves, down, i - HALF), clear, down, i - HALF);
+    all_sums[own][i] = share;
+    barrier(CLK_LOCAL_MEM_FENCE);
+    const Tint tint = tint_of(colours_in(all_sums[own]), clear);
+
     for (int down = 0; down < HALF; ++down) {
         const bool wave = i > 0 && down + abs(i - HALF) > 0;
-        strengths[down + 1][i + 1] = wave ? strength_of(waves, clear, shares, down, i - HALF) : 0.0f;
+        strengths[down + 1][i + 1] =
+            wave ? strength_of(fair_wave_at(waves, down, i - HALF), clear, tint, down, i - HALF) : 0.0f;
     }
     // What runs down by -1 is what runs down by 1, seen from the other end. All else around them is empty.
     strengths[0][WAVE_ROW + 1 - i] = strengths[2][i + 1];
@@ -143,10 +162,11 @@ Knl_find_lost(global const short* reference, Shape yuv, global const ushort* cou
     barrier(CLK_LOCAL_MEM_FENCE);
 
     for (int down = 0; down < HALF; ++down)
-        all_kept[own][down][i] = i > 0 ? given_back(strengths, 1.0f - shown[down * WAVE_ROW + i], down, i, others) : 0.0f;
+        all_kept[own][down][i] =
+            i > 0 ? given_back(strengths, 1.0f - shown[down * WAVE_ROW + i], down, i, others) : 0.0f;
     barrier(CLK_LOCAL_MEM_FENCE);
     if (i <= HALF)
-        for (int down = 0; down <= HALF; ++down) weaken(waves, all_kept[own], shares, down, i);
+        for (int down = 0; down <= HALF; ++down) weaken(waves, all_kept[own], tint, down, i);
     barrier(CLK_LOCAL_MEM_FENCE);
 
     for (int y = 0; y < WAVE_PATCH; ++y) values[y] = waves[y][i];
