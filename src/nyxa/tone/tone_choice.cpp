@@ -32,13 +32,16 @@ float share_of(const cv::Mat& moved) {
 // Who passes does not change the light: a street is as bright with people as without them. What stands still counts for
 // what they hide near it as well. Only when hardly anything else shows they are the scene themselves.
 cv::Mat weights_without_moved(const cv::Mat& moved) {
-    constexpr int kNear = 8; // parts of the picture
+    constexpr int kNear = 8, kRim = 24; // parts of the picture
     constexpr double kLeastStill = 0.05;
+    constexpr float kLeast = 0.001f; // there is always something to go by
+    const auto square = [&](int parts) { return cv::Size(moved.cols / parts + 1, moved.cols / parts + 1); };
     cv::Mat still, near, weights;
-    cv::Mat(moved == 0).convertTo(still, CV_32F, 1.0 / 255);
-    cv::blur(still, near, {moved.cols / kNear + 1, moved.cols / kNear + 1});
+    cv::erode(moved == 0, still, cv::Mat::ones(square(kRim), CV_8U)); // some of them shows beside the mask
+    still.convertTo(still, CV_32F, 1.0 / 255);
+    cv::blur(still, near, square(kNear));
     cv::divide(still, cv::max(near, kLeastStill), weights);
-    return cv::max(weights, std::max(1 - 4 * (1 - share_of(moved)), 0.0f));
+    return cv::max(weights, std::max(1 - 4 * (1 - share_of(moved)), kLeast));
 }
 
 Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
@@ -106,8 +109,8 @@ float lift_shaded_face(const SceneLight& light, const effect_param& tuning) {
 
 // What is hidden may be darker or brighter than what shows: the more it is, the nearer to what suits most nights.
 float expect_usual_night(float offset, float hidden) {
-    constexpr float kUsualNight = 0.6f;
-    constexpr float kDoubt = 0.35f; // of the offset when everything is hidden
+    constexpr float kUsualNight = 0.65f;
+    constexpr float kDoubt = 0.4f; // of the offset when everything is hidden
     return offset + kDoubt * hidden * (kUsualNight - offset);
 }
 
