@@ -17,6 +17,8 @@ inline Lanes8 load_lanes(const float* from) {
 
 inline void store_lanes(Lanes8 lanes, float* to) { std::memcpy(to, &lanes, sizeof lanes); }
 
+inline void add_lanes(Lanes8 lanes, float* to) { store_lanes(load_lanes(to) + lanes, to); }
+
 // The eight samples from there on.
 inline Lanes8 to_lanes(const std::int16_t* from) {
     std::int16_t __attribute__((vector_size(16))) samples;

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "burst/global_motion.h"
 #include "burst/patch_sum.h"
 #include "raw/blurred_burst.h"
 #include "raw/patch_noise.h"
@@ -16,8 +17,8 @@ namespace {
 
 static_assert(kWaves == kPatch && kWaves / 2 == kPatchStep);
 
-// Patches are laid on each other to a whole cell, which costs fine structure even in a steady hand.
-constexpr float kSharp = 0.8f;
+// What frames keep of the fine structure in a steady hand, though chance and leaves in the wind cost a little.
+constexpr float kSharp = 0.87f;
 
 constexpr float kCareful = 3; // how much worse lost detail is than noise, which nothing calms later
 
@@ -55,7 +56,8 @@ public:
 
     void blend_row(int row, View<float> total) const {
         PatchStack patch(candidates_.size() + 1);
-        const PatchDoubts doubts{1, 0, std::vector<float>(patch.size())};
+        constexpr float kStrict = 0.5f; // what blur does to a patch is known about
+        const PatchDoubts doubts{kStrict, 0, std::vector<float>(patch.size())};
         std::array<Waves, 4> merged;
         for (int col = 0; col < grid_.cols; ++col) {
             load(row, col, patch);
@@ -93,7 +95,15 @@ private:
         for (std::size_t i = 0; i < candidates_.size(); ++i) {
             const Offset motion = candidates_[i].motion[grid_.index(row, col)];
             load_frame(candidates_[i].samples, x + motion.x, y + motion.y, i + 1, patch);
+            if (candidates_[i].camera) follow(exact_motion(*candidates_[i].camera, x, y), motion, i + 1, patch);
         }
+    }
+
+    // Patches are laid on each other to whole cells. Where that's the camera's doing, the rest is known.
+    static void follow(const cv::Point2d& camera, Offset motion, std::size_t frame, PatchStack& patch) {
+        const double left = camera.x - motion.x, up = camera.y - motion.y;
+        if (std::max(std::abs(left), std::abs(up)) < 1)
+            patch.shift(frame, static_cast<float>(left), static_cast<float>(up));
     }
 
     View<const std::int16_t> reference_;

@@ -51,12 +51,16 @@ cv::Mat thumbnail(const cv::Mat& luminance) {
 
 } // namespace
 
-Offset patch_motion(const Homography& map, int x, int y) {
+cv::Point2d exact_motion(const Homography& map, int x, int y) {
     const double cx = x + kPatch / 2.0;
     const double cy = y + kPatch / 2.0;
     const double w = map[6] * cx + map[7] * cy + map[8];
-    return {static_cast<int>(std::lrint((map[0] * cx + map[1] * cy + map[2]) / w - cx)),
-            static_cast<int>(std::lrint((map[3] * cx + map[4] * cy + map[5]) / w - cy))};
+    return {(map[0] * cx + map[1] * cy + map[2]) / w - cx, (map[3] * cx + map[4] * cy + map[5]) / w - cy};
+}
+
+Offset patch_motion(const Homography& map, int x, int y) {
+    const cv::Point2d exact = exact_motion(map, x, y);
+    return {static_cast<int>(std::lrint(exact.x)), static_cast<int>(std::lrint(exact.y))};
 }
 
 std::vector<std::optional<Homography>> camera_motion(const std::vector<cv::Mat>& luminance) {

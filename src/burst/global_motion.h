@@ -16,7 +16,8 @@ namespace nyxe::burst {
 // that. The images are those in which patches are searched.
 std::vector<std::optional<Homography>> camera_motion(const std::vector<cv::Mat>& luminance);
 
-// The motion of a patch at (x, y) under the map.
+// The motion of a patch at (x, y) under the map, exactly and in whole cells.
+cv::Point2d exact_motion(const Homography& map, int x, int y);
 Offset patch_motion(const Homography& map, int x, int y);
 
 } // namespace nyxe::burst

@@ -29,6 +29,7 @@ std::vector<Candidate> match_frames(const std::vector<Frame>& frames, int tile_s
         Candidate& candidate = candidates[index];
         candidate.luminance = frame.luminance;
         candidate.samples = frame.samples;
+        candidate.camera = camera[index];
         candidate.motion = search_patches(coarse, levels[0].tile, tiles, reference, frame.luminance, camera[index]);
     });
     return candidates;

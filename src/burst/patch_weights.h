@@ -1,10 +1,12 @@
 // How far each patch of each frame can be trusted.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include <opencv2/core.hpp>
 
+#include "base/homography.h"
 #include "base/view.h"
 #include "burst/patch_grid.h"
 #include "burst/patch_trust.h"
@@ -16,8 +18,9 @@ struct Candidate {
     cv::Mat luminance;                // CV_16SC1, one value for each Bayer cell
     View<const std::int16_t> samples; // the normalised Bayer samples
     MotionField motion;
-    std::vector<float> weights;      // for each patch
-    std::vector<float> flat_weights; // for each patch, of its flat cells alone
+    std::optional<Homography> camera; // its movement since the reference, where it's known
+    std::vector<float> weights;       // for each patch
+    std::vector<float> flat_weights;  // for each patch, of its flat cells alone
 };
 
 // Sets the weights by how well the patches agree with the reference in luminance: 1 within the noise that the burst

@@ -26,10 +26,12 @@ float at(const WaveTable& table, int down, int across) {
 // Pictures have the less structure the finer it is, about by the square.
 float fineness(int down, int across) { return static_cast<float>(down * down + across * across); }
 
-// In the dark, chance may look like blur: less than `doubt` does not count.
-float share_kept(float own, float mixed, float doubt) {
+// In the dark, chance may look like blur: where there is less than `doubt`, the share is the expected one. Blur turns
+// some waves round, so that it is less than nothing.
+float share_kept(float own, float mixed, float doubt, float expected = 1) {
     constexpr float kNothing = 1e-9f; // without patches nothing is lost
-    return std::clamp((mixed + doubt + kNothing) / (std::max(own, 0.0f) + doubt + kNothing), 0.0f, 1.0f);
+    const float unsure = doubt + kNothing;
+    return std::clamp((mixed + unsure * expected) / (std::max(own, 0.0f) + unsure), -1.0f, 1.0f);
 }
 
 } // namespace
@@ -88,12 +90,17 @@ float BlurMeter::kept() const {
 }
 
 WaveTable BlurMeter::shown(std::size_t frame) const {
-    // A single wave says too little, so its neighbours have a say.
+    // In little texture a single wave says too little, so its neighbours have a say.
     constexpr double kNeighbours = 0.14; // the sum of their squared shares
-    const WaveTable own = with_neighbours(products_[0], fineness), mixed = with_neighbours(products_[frame], fineness);
+    constexpr float kClear = 3;          // times what chance does
+    const WaveTable &own = products_[0], &mixed = products_[frame];
+    const WaveTable own_around = with_neighbours(own, fineness), mixed_around = with_neighbours(mixed, fineness);
     WaveTable result{};
     each_wave([&](int down, int across) {
-        at(result, down, across) = share_kept(at(own, down, across), at(mixed, down, across), error(kNeighbours));
+        const float around =
+            share_kept(at(own_around, down, across), at(mixed_around, down, across), error(kNeighbours));
+        at(result, down, across) =
+            share_kept(at(own, down, across), at(mixed, down, across), kClear * error(1), around);
     });
     at(result, 0, 0) = 1;
     return result;

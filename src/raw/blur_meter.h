@@ -26,7 +26,7 @@ public:
     // Share of its fine structure that a frame shows on average.
     float kept() const;
 
-    // Share of each wave that a frame shows.
+    // Share of each wave that a frame shows, less than 0 where blur has turned it round.
     WaveTable shown(std::size_t frame) const;
 
 private:

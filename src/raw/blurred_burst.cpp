@@ -1,6 +1,10 @@
 #include "raw/blurred_burst.h"
 
 #include <algorithm>
+#include <iterator>
+#include <limits>
+
+#include "base/lanes.h"
 
 namespace nyxe::raw {
 
@@ -17,13 +21,6 @@ void set_filter(WaveFilter& filter, const WaveTable& shares) {
             const auto x = static_cast<std::size_t>(std::min(across, kHalf - 1));
             filter.set(down, across, row[kHalf + x], row[kHalf - x]);
         }
-}
-
-float product(const Waves& a, const Waves& b) {
-    float sum = 0;
-    for (int y = 0; y < kWaves; ++y)
-        for (int x = 0; x < kWaves; ++x) sum += a.values[y][x] * b.values[y][x];
-    return sum;
 }
 
 } // namespace
@@ -63,18 +60,82 @@ BurstBlur::BurstBlur(const BlurMeter& meter, float careful) : kept(meter.kept())
 
 namespace {
 
-// How far a frame departs from what it would show if only the hand had moved.
-float difference(const PatchStack& patch, std::size_t frame, const WaveFilter& shown, const ColourValues& variances) {
+// One value for waves that run down (by row) and across (by lane) by so many periods, whichever way. The fastest ones
+// go with those beside them.
+struct WaveValues {
+    Lanes8 rows[kHalf]{};
+
+    // For the waves of one row of a patch, from its first or its middle column on.
+    Lanes8 of(int row, int column) const {
+        const Lanes8 values = rows[row == kHalf ? kHalf - 1 : row % kHalf];
+        return column == 0 ? values : __builtin_shufflevector(values, values, 7, 1, 2, 3, 4, 5, 6, 7);
+    }
+};
+
+// The sum of each value and its neighbours, which count less.
+WaveValues spread(const WaveValues& from) {
+    constexpr Lanes8 kNone{};
+    WaveValues to;
+    for (int y = 0; y < kHalf; ++y) {
+        Lanes8 sum = 2 * from.rows[y];
+        if (y > 0) sum += from.rows[y - 1];
+        if (y + 1 < kHalf) sum += from.rows[y + 1];
+        to.rows[y] = 2 * sum + __builtin_shufflevector(kNone, sum, 7, 8, 9, 10, 11, 12, 13, 14) +
+                     __builtin_shufflevector(sum, kNone, 1, 2, 3, 4, 5, 6, 7, 8);
+    }
+    return to;
+}
+
+void add_squares(const Waves& waves, float factor, WaveValues& to) {
+    constexpr Lanes8 kButFastest = {0, 1, 1, 1, 1, 1, 1, 1};
+    for (int y = 0; y < kWaves; ++y) {
+        if (y == kHalf) continue;
+        const Lanes8 even = load_lanes(waves.values[y]), odd = load_lanes(waves.values[y] + kHalf);
+        to.rows[y % kHalf] += factor * (even * even + kButFastest * odd * odd);
+    }
+}
+
+// What squares of 1 would add up to, with those of their neighbours.
+const WaveValues& all_squares() {
+    static const WaveValues sums = [] {
+        Waves ones;
+        for (auto& row : ones.values) std::fill(std::begin(row), std::end(row), 1.0f);
+        WaveValues squares;
+        add_squares(ones, 4, squares);
+        return spread(squares);
+    }();
+    return sums;
+}
+
+// How far each wave of a frame can be trusted: less where it departs from what the frame would show if only the hand
+// had moved.
+WaveValues trust_in(const PatchStack& patch, std::size_t frame, const WaveFilter& shown, const ColourValues& variances,
+                    const PatchDoubts& doubts) {
     constexpr float kMeanNoise = 2 * 1.52f / kCells; // variance of the difference of two means
-    float all = 0, shade = 0;
+    WaveValues squares;
+    float known = doubts.frames[frame];
     for (std::size_t colour = 0; colour < 4; ++colour) {
         Waves rest = patch.waves(frame, colour);
         shown.add(patch.waves(0, colour), -1, rest);
-        all += product(rest, rest) / variances[colour];
+        add_squares(rest, 1 / (kWhiteNoise * variances[colour]), squares);
         const float step = patch.mean(frame, colour) - patch.mean(0, colour);
-        shade = std::max(shade, step * step / variances[colour]);
+        known = std::max(known, step * step / variances[colour] - 4 * kMeanNoise);
     }
-    return std::max(all / (4 * kCells * kWhiteNoise) - 2, shade - 4 * kMeanNoise);
+    const float least = std::max(known - doubts.excused, 0.0f);
+    squares = spread(squares);
+    for (int y = 0; y < kHalf; ++y) {
+        const Lanes8 wrong = squares.rows[y] / all_squares().rows[y] - 2 - doubts.excused;
+        squares.rows[y] = 1 / (1 + doubts.strict * limited(wrong, least, std::numeric_limits<float>::infinity()));
+    }
+    return squares;
+}
+
+float mean(const WaveValues& values) {
+    Lanes8 sums{};
+    for (const Lanes8& row : values.rows) sums += row;
+    float sum = 0;
+    for (int i = 0; i < kHalf; ++i) sum += sums[i];
+    return sum / (kHalf * kHalf);
 }
 
 // How far the merge of one patch departs from the plain mean, by waves, and the noise that is left.
@@ -119,18 +180,23 @@ float merge_patch(const PatchStack& patch, const BurstBlur& blur, const ColourVa
     float trusted = 0;
     for (std::size_t i = 1; i < patch.size(); ++i) {
         const BurstBlur::Frame& frame = blur.frames[i];
-        const float wrong = std::max(difference(patch, i, frame.shown, variances), doubts.frames[i]);
-        const float trust = 1 / (1 + doubts.strict * std::max(wrong - doubts.excused, 0.0f));
-        if (!(trust > 0)) continue;
-        trusted += trust / (count - 1);
+        const WaveValues trust = trust_in(patch, i, frame.shown, variances, doubts);
+        const float trust_in_frame = mean(trust);
+        if (!(trust_in_frame > 0)) continue;
+        trusted += trust_in_frame / (count - 1);
         for (std::size_t colour = 0; colour < 4; ++colour) {
             const Waves &own = patch.waves(i, colour), &reference = patch.waves(0, colour);
+            Waves part{};
+            frame.taken.add(own, 1, part);
+            frame.given.add(reference, -1, part);
             for (int y = 0; y < kWaves; ++y)
-                for (int x = 0; x < kWaves; ++x)
-                    plain[colour].values[y][x] += trust / count * (own.values[y][x] - reference.values[y][x]);
-            frame.taken.add(own, trust, careful[colour]);
-            frame.given.add(reference, -trust, careful[colour]);
-            means[colour] += trust / count * (patch.mean(i, colour) - patch.mean(0, colour));
+                for (int x = 0; x < kWaves; x += kHalf) {
+                    const Lanes8 share = trust.of(y, x);
+                    const Lanes8 apart = load_lanes(own.values[y] + x) - load_lanes(reference.values[y] + x);
+                    add_lanes(share / count * apart, plain[colour].values[y] + x);
+                    add_lanes(share * load_lanes(part.values[y] + x), careful[colour].values[y] + x);
+                }
+            means[colour] += trust.rows[0][0] / count * (patch.mean(i, colour) - patch.mean(0, colour));
         }
     }
     for (std::size_t colour = 0; colour < 4; ++colour) {

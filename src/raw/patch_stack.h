@@ -28,6 +28,11 @@ public:
         take(samples, frame, colour);
     }
 
+    // Moves what a frame shows to the left and up by a part of a cell.
+    void shift(std::size_t frame, float left, float up) {
+        for (Waves& colour : waves_[frame]) raw::shift(colour, left, up);
+    }
+
 private:
     // The mean is kept apart: it would leak into the slow waves, and blur does not change it.
     void take(Waves& samples, std::size_t frame, std::size_t colour);

@@ -114,6 +114,38 @@ void from_waves(const Waves& waves, Waves& samples) {
     synthesise_rows(columns, samples);
 }
 
+namespace {
+
+// How far the waves of one direction move on, as cosine and sine. The constant and the fastest one stay.
+struct Turn {
+    float cosine[kHalf], sine[kHalf];
+
+    explicit Turn(float samples) {
+        for (int wave = 0; wave < kHalf; ++wave) {
+            const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(wave) * samples / kWaves;
+            cosine[wave] = std::cos(angle);
+            sine[wave] = std::sin(angle);
+        }
+    }
+};
+
+// Two waves that are a quarter of a period apart.
+template <class Factor> void turn(float* even, float* odd, Factor cosine, Factor sine) {
+    const Lanes8 was_even = load_lanes(even), was_odd = load_lanes(odd);
+    store_lanes(cosine * was_even + sine * was_odd, even);
+    store_lanes(cosine * was_odd - sine * was_even, odd);
+}
+
+} // namespace
+
+void shift(Waves& waves, float left, float up) {
+    const Turn across(left), down(up);
+    for (auto& row : waves.values) turn(row, row + kHalf, load_lanes(across.cosine), load_lanes(across.sine));
+    for (int wave = 1; wave < kHalf; ++wave)
+        for (int x = 0; x < kWaves; x += kHalf)
+            turn(waves.values[wave] + x, waves.values[kHalf + wave] + x, down.cosine[wave], down.sine[wave]);
+}
+
 float patch_share(int i) {
     static const std::array<float, kWaves> shares = [] {
         std::array<float, kWaves> result{};
@@ -145,8 +177,7 @@ void WaveFilter::add(const Waves& from, float factor, Waves& to) const {
         for (int half = 0; half < kWaves; half += kHalf) {
             const Lanes8 own = load_lanes(own_.values[y] + half) * load_lanes(same + half);
             const Lanes8 mirrored = load_lanes(mirrored_.values[y] + half) * load_lanes(other + (half ^ kHalf));
-            float* sum = to.values[y] + half;
-            store_lanes(load_lanes(sum) + factor * (own + mirrored), sum);
+            add_lanes(factor * (own + mirrored), to.values[y] + half);
         }
     }
 }

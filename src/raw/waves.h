@@ -17,6 +17,9 @@ constexpr float kWhiteNoise = 0.25f; // variance of a wave's strength where that
 void to_waves(const Waves& samples, Waves& waves);
 void from_waves(const Waves& waves, Waves& samples);
 
+// Moves what the patch shows to the left and up by a part of a sample.
+void shift(Waves& waves, float left, float up);
+
 // How much such patches count at sample `i` of one direction; both that cover a sample add up to 1.
 float patch_share(int i);
 
