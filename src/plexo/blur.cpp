@@ -89,7 +89,7 @@ void HandBlur::OclFindBlur(const OclMem& lum, const OclMem& reference, const Ocl
     if (squares <= 0) return;
     way_ = way * std::sqrt(squares / way.dot(way));
     ensure_size(env_, lumBlurred_, reference.rows, reference.cols, Elem::kI16);
-    env_.launch("Knl_blur", "OclFindBlur", {reference.cols, reference.rows}, {32, 16}, reference, lumBlurred_,
+    env_.launch("Knl_blur", "OclFindBlur", {(reference.cols + 7) / 8, reference.rows}, {32, 16}, reference, lumBlurred_,
                 shape_of(reference), as_argument(HandSteps(way_)));
 }
 

@@ -21,22 +21,34 @@ kernel void Knl_cut_pieces(global const short* lum, Shape shape, global const fl
         mix(mix((float)at[0], (float)at[1], part.x), mix((float)below[0], (float)below[1], part.x), part.y);
 }
 
-// The reference's luminance as the hand would have blurred it. The way is as long as the frame's.
-kernel void Knl_blur(global const short* restrict lum, global short* restrict blurred, Shape shape, HandWay way) {
-    const int cols = shape.cols, rows = shape.rows, pitch = shape.pitch;
-    const size_t column = get_global_id(0);
-    const int x = column;
-    const int y = get_global_id(1);
+// Eight samples of a row from `x` on. A pixel has so many `values`; the outermost pixels are repeated.
+float8 eight_samples(global const short* row, int x, int cols, int values) {
+    if (x >= 0 && x + 8 <= cols) return convert_float8(vload8(0, row + x));
+    const int8 wanted = x + (int8)(0, 1, 2, 3, 4, 5, 6, 7), value = wanted & (values - 1);
+    const int8 at = clamp(wanted - value, 0, cols - values) + value;
+    return (float8)(row[at.s0], row[at.s1], row[at.s2], row[at.s3], row[at.s4], row[at.s5], row[at.s6], row[at.s7]);
+}
+
+// Eight samples as the hand would have blurred them.
+float8 blurred_samples(global const short* image, Shape shape, int values, HandWay way, int x, int y) {
     const int reach = way_reach(way);
-    float sum = 0.0f;
+    float8 sum = 0.0f;
     for (int i = -reach; i <= reach; ++i) {
         const float2 at = way_at(way, i);
         const int2 whole = convert_int2(floor(at));
         const float2 part = at - convert_float2(whole); // one of them is 0
-        const int left = clamp(x + whole.x, 0, cols - 1), top = clamp(y + whole.y, 0, rows - 1);
-        const int right = min(left + (part.x > 0.0f), cols - 1), bottom = min(top + (part.y > 0.0f), rows - 1);
-        sum += way_share(way, i) *
-               mix((float)lum[top * pitch + left], (float)lum[bottom * pitch + right], part.x + part.y);
+        const int top = clamp(y + whole.y, 0, shape.rows - 1), bottom = min(top + (part.y > 0.0f), shape.rows - 1);
+        const int left = x + values * whole.x, right = left + (part.x > 0.0f ? values : 0);
+        const float8 one = eight_samples(image + top * shape.pitch, left, shape.cols, values);
+        const float8 other = eight_samples(image + bottom * shape.pitch, right, shape.cols, values);
+        sum += way_share(way, i) * (one + (other - one) * (part.x + part.y));
     }
-    blurred[y * pitch + column] = sum + 0.5f;
+    return sum;
+}
+
+// The reference's luminance as the hand would have blurred it. The way is as long as the frame's.
+kernel void Knl_blur(global const short* restrict lum, global short* restrict blurred, Shape shape, HandWay way) {
+    const int x = 8 * get_global_id(0), y = get_global_id(1);
+    const float8 samples = blurred_samples(lum, shape, 1, way, x, y);
+    vstore8(convert_short8(samples + 0.5f), 0, blurred + y * shape.pitch + x);
 }
