@@ -34,14 +34,14 @@ float share_of(const cv::Mat& moved) {
 cv::Mat weights_without_moved(const cv::Mat& moved) {
     constexpr int kNear = 8, kRim = 24; // parts of the picture
     constexpr double kLeastStill = 0.05;
-    constexpr float kLeast = 0.001f; // there is always something to go by
     const auto square = [&](int parts) { return cv::Size(moved.cols / parts + 1, moved.cols / parts + 1); };
     cv::Mat still, near, weights;
     cv::erode(moved == 0, still, cv::Mat::ones(square(kRim), CV_8U)); // some of them shows beside the mask
     still.convertTo(still, CV_32F, 1.0 / 255);
     cv::blur(still, near, square(kNear));
     cv::divide(still, cv::max(near, kLeastStill), weights);
-    return cv::max(weights, std::max(1 - 4 * (1 - share_of(moved)), kLeast));
+    const bool hardly = cv::countNonZero(still) == 0;
+    return cv::max(weights, hardly ? 1 : std::max(1 - 4 * (1 - share_of(moved)), 0.0f));
 }
 
 Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
@@ -107,11 +107,13 @@ float lift_shaded_face(const SceneLight& light, const effect_param& tuning) {
     return std::pow(std::clamp(lift, tuning.face_gamma, kMost), tuning.face_gamma_exp);
 }
 
-// What is hidden may be darker or brighter than what shows: the more it is, the nearer to what suits most nights.
+// What is hidden may be darker or brighter than what shows. Half of a scene tells enough. With less of it the offset
+// comes nearer to what suits most nights, until those who hide it are the scene.
 float expect_usual_night(float offset, float hidden) {
     constexpr float kUsualNight = 0.65f;
-    constexpr float kDoubt = 0.4f; // of the offset when everything is hidden
-    return offset + kDoubt * hidden * (kUsualNight - offset);
+    constexpr float kDoubt = 0.4f; // at most, when a quarter shows
+    const float doubt = kDoubt * std::max(1 - 4 * std::abs(hidden - 0.75f), 0.0f);
+    return offset + doubt * (kUsualNight - offset);
 }
 
 } // namespace
