@@ -9,7 +9,6 @@ namespace nyxe::vanto {
 namespace {
 
 constexpr int kReach = 3; // cells around each cell
-constexpr int kWindow = 2 * kReach + 1;
 static_assert(kReach <= kTileMargin);
 
 constexpr float kSoftened = 0.05f; // of fine detail that shifting has cost where softness is 1
@@ -34,25 +33,53 @@ struct RowNoise {
     }
 };
 
+// What the cells show around each cell of a row.
+struct Around {
+    float mean[kTileSide];
+    float variance[kTileSide];
+
+    // Of a window that reaches so many cells to each side, from the sums of its columns.
+    template <int kCells> void take(const float (&sums)[kTileSide], const float (&squares)[kTileSide]) {
+        constexpr float kShare = 1.0f / ((2 * kCells + 1) * (2 * kCells + 1));
+        for (int x = kTileMargin; x < kTileSide - kTileMargin; ++x) {
+            float sum = 0, square = 0;
+            for (int i = x - kCells; i <= x + kCells; ++i) {
+                sum += sums[i];
+                square += squares[i];
+            }
+            mean[x] = sum * kShare;
+            variance[x] = std::max(square * kShare - mean[x] * mean[x], 1e-3f);
+        }
+    }
+};
+
 void mend_row(const float (&part)[kTileSide][kTileSide], int y, const RowNoise& noise, float* out) {
     float sums[kTileSide] = {};
     float squares[kTileSide] = {};
-    for (int row = y - kReach; row <= y + kReach; ++row)
+    const auto add = [&](int row) {
         for (int x = 0; x < kTileSide; ++x) {
             sums[x] += part[row][x];
             squares[x] += part[row][x] * part[row][x];
         }
+    };
+    Around near, wide;
+    for (int row = y - 1; row <= y + 1; ++row) add(row);
+    near.take<1>(sums, squares);
+    for (int i = 2; i <= kReach; ++i) {
+        add(y - i);
+        add(y + i);
+    }
+    wide.take<kReach>(sums, squares);
     for (int x = kTileMargin; x < kTileSide - kTileMargin; ++x) {
-        float mean = 0;
-        float square = 0;
-        for (int i = x - kReach; i <= x + kReach; ++i) {
-            mean += sums[i];
-            square += squares[i];
-        }
-        constexpr float kShare = 1.0f / (kWindow * kWindow);
-        mean *= kShare;
-        const float variance = std::max(square * kShare - mean * mean, 1e-3f);
-        const float detail = std::clamp(noise.doubt[x] * (1 - noise.variance[x] / variance), 0.0f, 1.0f);
+        const auto detail_in = [&](const Around& around) {
+            return std::clamp(noise.doubt[x] * (1 - noise.variance[x] / around.variance[x]), 0.0f, 1.0f);
+        };
+        // Where an edge runs through the surroundings, the nearest cells may still show nothing but noise.
+        constexpr float kEdge = 6; // times the noise's variance
+        const float wide_detail = detail_in(wide), near_detail = detail_in(near);
+        const bool beside_edge = wide.variance[x] > kEdge * noise.variance[x] && near_detail < wide_detail;
+        const float mean = beside_edge ? near.mean[x] : wide.mean[x];
+        const float detail = beside_edge ? near_detail : wide_detail;
         const float keep = noise.grain[x] + (noise.sharpen[x] - noise.grain[x]) * detail;
         out[x] = mean + keep * (part[y][x] - mean);
     }
