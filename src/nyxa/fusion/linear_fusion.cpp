@@ -57,14 +57,9 @@ FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuni
 // Blends the merged frame with the darker exposures into `fused`, and gives lights their brightness and colour back.
 void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker, const Exposure& merged, int bayer,
                     const effect_param& tuning, cv::Mat& fused) {
-    const cv::Mat& ghosts = bracket.masks.ghosts;
     const Exposure dark = {darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits};
-    const cv::Mat weights =
-        settle_ghost_weights(darker.weights, ghosts, bracket.reference(), bracket.below_reference());
-    const cv::Mat windows = find_still_windows(bracket.below_reference(), bracket.reference());
-    const MovedLights lights = measure_moved_lights(ghosts, windows, bracket.exposures[darker.darkest].brightest);
-    blend_for(tuning)(dark, merged, weights, lights, bayer, fused);
-    restore_clipped_colours(dark, merged, ghosts, bayer, fused);
+    blend_for(tuning)(dark, merged, darker.weights, darker.lights, bayer, fused);
+    restore_clipped_colours(dark, merged, bracket.masks.ghosts, bayer, fused);
     smooth_light_rims(merged, bayer, kFusedBits, fused);
     whiten_lamps(fused, bayer, kFusedBits);
 }
@@ -108,11 +103,15 @@ void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& 
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
+    const cv::Mat& ghosts = bracket.masks.ghosts;
     const std::vector<cv::Mat> weights = exposure_weights(bracket, reference, tuning);
-    DarkerExposures result = {darker.back(), 0, weights.back()};
-    if (!use_darkest(bracket, tuning)) {
+    const AlignedExposure &brightest = bracket.reference(), &next = bracket.below_reference();
+    const std::size_t darkest = use_darkest(bracket, tuning) ? 0 : 1;
+    DarkerExposures result = {
+        darker.back(), darkest, settle_ghost_weights(weights.back(), ghosts, brightest, next),
+        measure_moved_lights(ghosts, find_still_windows(next, brightest), bracket.exposures[darkest].brightest)};
+    if (darkest != 0) {
         PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");
-        result.darkest = 1;
         scaleRaw(result.samples, result.samples, kPreFusedBits, to_15_bits(reference.depth));
         return result;
     }
@@ -120,8 +119,8 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     const cv::Mat windows = find_still_windows(bracket.exposures[0], bracket.exposures[1]);
     const float gain = to_15_bits(reference.depth) * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
     blend_for(tuning)({darker[0], 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
-                      measure_moved_lights(bracket.masks.ghosts, windows, bracket.exposures[0].brightest),
-                      reference.bayer, result.samples);
+                      measure_moved_lights(ghosts, windows, bracket.exposures[0].brightest), reference.bayer,
+                      result.samples);
     return result;
 }
 

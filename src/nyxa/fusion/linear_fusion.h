@@ -9,6 +9,7 @@
 
 #include "base/records.h"
 #include "nyxa/deghost/aligned_bracket.h"
+#include "nyxa/fusion/exposure_blend.h"
 
 namespace nyxe {
 
@@ -17,6 +18,7 @@ struct DarkerExposures {
     cv::Mat samples;         // CV_16UC1, 15 bits; white is that of the exposure `darkest`
     std::size_t darkest = 0; // 1 when the darkest one was of no use
     cv::Mat weights;         // of the reference against them: 0..128, thumbnail size
+    MovedLights lights;      // between them and the reference
 };
 
 // `darker` are the aligned frames below the reference, whose samples are rewritten. The darkest is brought to its scale
