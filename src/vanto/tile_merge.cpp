@@ -31,14 +31,13 @@ void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         if (is_reference(i)) continue;
         cut_moved_tile(burst_.frames[i], burst_.layout, motions_[i], first_col, first_row, tiles_[i]);
-        if (waves_) continue;
         weigh_tile(tiles_[reference], work.expected, tiles_[i], strength_.tolerance, weights_[i]);
     }
+    for (int y = 0; y < kTileBlocks; ++y) average_row(y);
     if (waves_) {
-        waves_->merge({&tiles_[0], tiles_.size()}, work.expected, work.merged, work.blocks.noise);
+        waves_->merge({&tiles_[0], tiles_.size()}, work.expected, work.waves, work.waves_noise);
+        keep_detail(work.waves, work.waves_noise, work.expected, work.merged, work.blocks.noise);
         for (BlockRow& row : work.blocks.softness) row.fill(0); // made up for, as blur is
-    } else {
-        for (int y = 0; y < kTileBlocks; ++y) average_row(y);
     }
     take_apart(work.merged, work.parts);
     mend(work.parts, work.blocks, work.expected, static_cast<int>(tiles_.size()), strength_.calm, work.mended);

@@ -39,6 +39,8 @@ private:
         ExpectedNoise expected;
         MergedBlocks blocks;
         float merged[kTileSamples][kTileSamples];
+        float waves[kTileSamples][kTileSamples]; // the same for a blurred burst, merged wave by wave,
+        BlockPlane waves_noise;                  // and the noise it has left
         CellParts parts;
         CellParts mended;
     };

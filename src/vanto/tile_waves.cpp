@@ -98,6 +98,37 @@ BurstBlur measure_blur(const Burst& burst, const Motions& motions, void* memory_
     return {meters[0], kCareful};
 }
 
+void keep_detail(const float (&waves)[kTileSamples][kTileSamples], const BlockPlane& waves_noise,
+                 const ExpectedNoise& expected, float (&merged)[kTileSamples][kTileSamples], BlockPlane& noise) {
+    constexpr float kFew = 0.7f, kNone = 0.95f; // the noise left where few frames were merged by waves, and where none
+    constexpr float kSure = 2;                  // how readily a departure counts as detail
+    const auto each_sample = [](int x, int y, auto&& body) {
+        for (int row = kBlockSamples * y; row < kBlockSamples * (y + 1); ++row)
+            for (int col = kBlockSamples * x; col < kBlockSamples * (x + 1); ++col) body(row, col);
+    };
+    BlockPlane squares, around;
+    for (int y = 0; y < kTileBlocks; ++y)
+        for (int x = 0; x < kTileBlocks; ++x) {
+            squares[y][x] = 0;
+            each_sample(x, y, [&](int row, int col) {
+                const float more = waves[row][col] - merged[row][col];
+                squares[y][x] += more * more / expected.colours[row % 2 * 2 + col % 2][y][x];
+            });
+        }
+    sum_neighbours(squares, around);
+    constexpr float kSamples = 9 * kBlockSamples * kBlockSamples;
+    for (int y = 0; y < kTileBlocks; ++y)
+        for (int x = 0; x < kTileBlocks; ++x) {
+            const float more_noise = std::max(waves_noise[y][x] - noise[y][x], 0.0f);
+            const float few = std::clamp((waves_noise[y][x] - kFew) / (kNone - kFew), 0.0f, 1.0f);
+            const float explained = few * more_noise * kSamples / std::max(around[y][x], 1e-6f);
+            const float share = std::clamp(kSure * (1 - explained), 0.0f, 1.0f);
+            each_sample(x, y,
+                        [&](int row, int col) { merged[row][col] += share * (waves[row][col] - merged[row][col]); });
+            noise[y][x] += share * (waves_noise[y][x] - noise[y][x]);
+        }
+}
+
 WaveMerger::WaveMerger(const Burst& burst, const BurstBlur& blur, const Tolerance& tolerance)
     : blur_(blur), order_(order_of(burst.frames.size(), burst.reference)), faint_(order_.size()),
       patch_(order_.size()), doubts_{tolerance.strict, tolerance.excused, std::vector<float>(order_.size())} {}

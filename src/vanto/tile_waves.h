@@ -12,6 +12,11 @@ namespace nyxe::vanto {
 // How the frames are blurred beside the reference, from some tiles all over the picture.
 raw::BurstBlur measure_blur(const Burst& burst, const Motions& motions, void* memory_manager);
 
+// Beside lights and people few frames can be merged wave by wave, since a wave is seen all over its patch. There the
+// plain mean of the burst is cleaner. It takes from `waves` what noise does not explain.
+void keep_detail(const float (&waves)[kTileSamples][kTileSamples], const BlockPlane& waves_noise,
+                 const ExpectedNoise& expected, float (&merged)[kTileSamples][kTileSamples], BlockPlane& noise);
+
 // The memory and the work of one thread.
 class WaveMerger {
 public:

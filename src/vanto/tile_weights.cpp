@@ -10,23 +10,6 @@ namespace {
 constexpr int kColourSamples = kBlock * kBlock; // of one colour in a block
 constexpr float kAround = 9 * kColourSamples;   // and in 3 x 3 blocks
 
-// Sums over 3 x 3 places. At the border the outermost ones count again.
-template <class Plane> void sum_neighbours(const Plane& from, Plane& to) {
-    constexpr std::size_t kLast = std::tuple_size_v<Plane> - 1;
-    Plane rows;
-    for (std::size_t y = 0; y <= kLast; ++y) {
-        const float* row = from[y].data();
-        for (std::size_t x = 1; x < kLast; ++x) rows[y][x] = row[x - 1] + row[x] + row[x + 1];
-        rows[y][0] = 2 * row[0] + row[1];
-        rows[y][kLast] = 2 * row[kLast] + row[kLast - 1];
-    }
-    for (std::size_t y = 0; y <= kLast; ++y) {
-        const float* above = rows[y > 0 ? y - 1 : 0].data();
-        const float* below = rows[std::min(y + 1, kLast)].data();
-        for (std::size_t x = 0; x <= kLast; ++x) to[y][x] = above[x] + rows[y][x] + below[x];
-    }
-}
-
 void sum_fields(const BlockPlane& blocks, FieldPlane& fields) {
     for (int y = 0; y < kTileFields; ++y) {
         const BlockRow &upper = blocks[kField * y], &lower = blocks[kField * y + 1];

@@ -1,7 +1,10 @@
 // How much each frame counts in each block of a tile.
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <cstddef>
+#include <tuple>
 
 #include "vanto/tile.h"
 
@@ -21,6 +24,23 @@ constexpr int kTileFields = kTileBlocks / kField;
 static_assert(kTileBlocks % kField == 0 && kField * kBlock <= kTileMargin);
 
 using FieldPlane = std::array<std::array<float, kTileFields>, kTileFields>;
+
+// Sums over 3 x 3 places. At the border the outermost ones count again.
+template <class Plane> void sum_neighbours(const Plane& from, Plane& to) {
+    constexpr std::size_t kLast = std::tuple_size_v<Plane> - 1;
+    Plane rows;
+    for (std::size_t y = 0; y <= kLast; ++y) {
+        const float* row = from[y].data();
+        for (std::size_t x = 1; x < kLast; ++x) rows[y][x] = row[x - 1] + row[x] + row[x + 1];
+        rows[y][0] = 2 * row[0] + row[1];
+        rows[y][kLast] = 2 * row[kLast] + row[kLast - 1];
+    }
+    for (std::size_t y = 0; y <= kLast; ++y) {
+        const float* above = rows[y > 0 ? y - 1 : 0].data();
+        const float* below = rows[std::min(y + 1, kLast)].data();
+        for (std::size_t x = 0; x <= kLast; ++x) to[y][x] = above[x] + rows[y][x] + below[x];
+    }
+}
 
 // What is expected of the reference's samples, in the tile's units.
 struct ExpectedNoise {
