@@ -1,6 +1,8 @@
 #include "nyxa/denoise/colour_noise.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <random>
 #include <vector>
 
@@ -33,17 +35,20 @@ struct Frame {
 // A gray wall with stripes in its brightness, and a sign that is five times as red.
 float light(int x, int channel) {
     const float wall = x / 4 % 2 == 0 ? 400.0f : 600.0f;
-    return channel == kRed ? wall / 2 * (x < kSign ? 1.0f : 5.0f) : channel == kBlue ? wall / 1.6f : wall;
+    return channel == kRed && x >= kSign ? 5 * wall : wall;
 }
 
 Frame draw(int bayer, float noise) {
     Frame frame{.bayer = bayer};
     std::mt19937 random(3);
     std::normal_distribution<float> spread(0, noise);
+    constexpr float kBalance[4] = {2, 1, 1, 1.6f}; // has been applied, to the noise as well
     for (int y = 0; y < kHeight; ++y)
-        for (int x = 0; x < kWidth; ++x)
-            frame.record().view().at(x, y) = static_cast<std::uint16_t>(
-                light(x, bayer_channels(bayer)[static_cast<std::size_t>(y % 2 * 2 + x % 2)]) + spread(random) + 0.5f);
+        for (int x = 0; x < kWidth; ++x) {
+            const int channel = bayer_channels(bayer)[static_cast<std::size_t>(y % 2 * 2 + x % 2)];
+            frame.record().view().at(x, y) =
+                static_cast<std::uint16_t>(light(x, channel) + kBalance[channel] * spread(random) + 0.5f);
+        }
     return frame;
 }
 
@@ -81,6 +86,26 @@ TEST(ColourNoise, LeavesGrainInBrightnessAloneAndColouredThingsInTheirPlaces) {
         for (const int channel : {kGreenOnRed, kGreenOnBlue})
             EXPECT_EQ(error_of(denoised, channel, 0, kWidth).deviation, error_of(before, channel, 0, kWidth).deviation);
     }
+}
+
+// The mean of the area around an orange lamp is orange.
+TEST(ColourNoise, LampsDoNotColourTheDarkAroundThem) {
+    constexpr int kWall = 100, kLamp = 4;
+    Frame noisy{.bayer = ZBP_RGGB}, denoised{.bayer = ZBP_RGGB};
+    const auto shines = [](int x, int y) { return x % 48 < kLamp && y % 48 < kLamp; };
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            constexpr int kOrange[3] = {1500, 900, 300}; // by position along the diagonal of the cell
+            const int lit = shines(x, y) ? kOrange[y % 2 + x % 2] : kWall;
+            denoised.record().view().at(x, y) = static_cast<std::uint16_t>(lit);
+            noisy.record().view().at(x, y) = static_cast<std::uint16_t>(lit + ((x / 2 + y / 2) % 2 == 0 ? 60 : -60));
+        }
+    calm_colours(noisy.record(), denoised.record());
+    int farthest = 0;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            if (!shines(x, y)) farthest = std::max(farthest, std::abs(denoised.record().view().at(x, y) - kWall));
+    EXPECT_LT(farthest, 4);
 }
 
 } // namespace nyxe
