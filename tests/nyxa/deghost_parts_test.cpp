@@ -75,11 +75,31 @@ TEST(GhostArea, KnowsWhoPassedAWindowInTheDarkestExposure) {
     }
     exposures[0].ev = -4;
     exposures[0].matched(passer) = 30;
+    for (AlignedExposure& exposure : exposures) exposure.dimmest = cv::Mat::zeros(exposure.matched.size(), CV_8UC1);
     effect_param tuning;
     tuning.down_scale = 2;
     const cv::Mat ghosts = calc_ghost_area(exposures, tuning, 16).ghosts;
     EXPECT_EQ(cv::countNonZero(ghosts(passer)), passer.area());
     EXPECT_EQ(cv::countNonZero(ghosts(cv::Rect(300, 80, 212, 160))), 0);
+}
+
+// The reference clips the window, and red in the face before it. In gray both look white.
+TEST(GhostArea, KnowsAFaceBeforeAWindow) {
+    const cv::Rect window(100, 40, 200, 200), face(180, 100, 40, 50);
+    std::vector<AlignedExposure> exposures(2);
+    for (AlignedExposure& exposure : exposures) {
+        exposure.matched = cv::Mat(384, 512, CV_8UC1, cv::Scalar(20));
+        exposure.matched(window) = 255;
+        exposure.dimmest = exposure.matched.clone();
+        exposure.covered = {0, 0, 512, 384};
+    }
+    exposures[0].ev = -2;
+    exposures[1].dimmest(face) = 190;
+    effect_param tuning;
+    tuning.down_scale = 2;
+    const cv::Mat ghosts = calc_ghost_area(exposures, tuning, 16).ghosts;
+    EXPECT_EQ(cv::countNonZero(ghosts(face)), face.area());
+    EXPECT_LT(cv::countNonZero(ghosts), 3 * face.area());
 }
 
 // Lamps, and neon tubes, which clip in red alone.

@@ -10,6 +10,7 @@
 #include "base/mat.h"
 #include "base/tone_tables.h"
 #include "nyxa/deghost/highlight_weights.h"
+#include "nyxa/deghost/windows.h"
 
 namespace nyxe {
 
@@ -22,26 +23,35 @@ constexpr int kClipped = 250; // in thumbnails
 float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& darker) {
     const AlignedExposure& reference = bracket.reference();
     const float to_reference = std::exp2(reference.ev - darker.ev) / 4095;
+    cv::Mat most, least; // around each place: the exposures never lie on each other to the pixel
+    cv::dilate(darker.brightest, most, {});
+    cv::erode(darker.brightest, least, {});
+    const auto light_of = [&](std::uint8_t code) {
+        return to_reference * static_cast<float>(dro_degamma_lut()[std::size_t{4} * code + 3]);
+    };
     int lights = 0, misplaced = 0;
     for (int y = 0; y < reference.brightest.rows; ++y) {
         const auto* bright = reference.brightest.ptr<std::uint8_t>(y);
-        const auto* dark = darker.brightest.ptr<std::uint8_t>(y);
+        const auto *brighter = most.ptr<std::uint8_t>(y), *dimmer = least.ptr<std::uint8_t>(y);
         const auto* moved = bracket.masks.ghosts.ptr<std::uint8_t>(y);
         for (int x = 0; x < reference.brightest.cols; ++x) {
             if (moved[x] != 0) continue;
             const bool lit = bright[x] >= kClipped;
-            const float light = to_reference * static_cast<float>(dro_degamma_lut()[std::size_t{4} * dark[x] + 3]);
             lights += lit;
-            misplaced += lit ? light < 0.5f : light > 2;
+            misplaced += lit ? light_of(brighter[x]) < 0.5f : light_of(dimmer[x]) > 2;
         }
     }
     return static_cast<float>(misplaced) / static_cast<float>(std::max(lights, 1));
 }
 
-// The share of what has moved that is clipped in the reference.
+// The share of what has moved that is a little brighter than white in the reference: it cannot be told from what it
+// passes, as far as that clips, too. What is much brighter can.
 float clipped_ghosts(const AlignedBracket& bracket) {
+    constexpr float kMuch = 2;
+    const AlignedExposure &reference = bracket.reference(), &darker = bracket.below_reference();
     const cv::Mat& ghosts = bracket.masks.ghosts;
-    const int clipped = cv::countNonZero((bracket.reference().brightest >= kClipped) & ghosts);
+    const int clipped = cv::countNonZero((reference.brightest >= kClipped) & ghosts &
+                                         ~as_bright_as_white(darker.brightest, reference.ev - darker.ev, kMuch));
     return static_cast<float>(clipped) / static_cast<float>(std::max(cv::countNonZero(ghosts), 1));
 }
 
@@ -76,7 +86,7 @@ bool exposures_match(const AlignedBracket& bracket) {
 
 bool darker_in_place(const AlignedBracket& bracket) {
     constexpr float kMostMisplaced = 0.1f;
-    constexpr float kMostClipped = 0.25f;
+    constexpr float kMostClipped = 0.35f;
     const AlignedExposure& darker = bracket.below_reference();
     return exposures_match(bracket) && darker.homography && clipped_ghosts(bracket) < kMostClipped &&
            misplaced_lights(bracket, darker) < kMostMisplaced;

@@ -8,6 +8,7 @@
 #include "base/convert.h"
 #include "base/log.h"
 #include "nyxa/deghost/masks.h"
+#include "nyxa/deghost/windows.h"
 #include "registration/align.h"
 
 namespace nyxe {
@@ -164,6 +165,23 @@ cv::Mat moved_lights(const std::vector<AlignedExposure>& exposures, cv::Size siz
     return moved;
 }
 
+// What is bright itself before lights that are brighter yet: the reference does not clip it in all colours, but a
+// darker exposure has far more than white there.
+cv::Mat covered_lights(const std::vector<AlignedExposure>& exposures, cv::Size size) {
+    constexpr float kClips = 0.8f, kFarMore = 2; // shares of white
+    const AlignedExposure& reference = exposures.back();
+    const cv::Mat shown = ~as_bright_as_white(reference.dimmest, 0, kClips);
+    cv::Mat covered = cv::Mat::zeros(shown.size(), CV_8UC1);
+    for (const AlignedExposure& exposure : exposures)
+        if (&exposure != &reference)
+            covered |= shown & as_bright_as_white(exposure.dimmest, reference.ev - exposure.ev, kFarMore);
+    open(covered, 2); // edges differ a little
+    cv::resize(covered, covered, size, 0, 0, cv::INTER_AREA);
+    covered = covered > 0;
+    dilate_mask_cross(covered, 2);
+    return covered;
+}
+
 // Bright places need a larger difference: 8 levels more than `threshold`, up to 15 at white.
 cv::Mat threshold_by_luma(const cv::Mat& difference, const cv::Mat& luma, int threshold) {
     cv::Mat out(difference.size(), CV_8UC1);
@@ -255,8 +273,8 @@ GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const 
     const float share = bright_share(cv::countNonZero(loose), eparam.lowlow_level);
     shape_loose_mask(loose);
 
-    const cv::Mat ghosts =
-        grow_ghosts(differing(threshold), differing(threshold - 3), loose) | moved_lights(exposures, size);
+    const cv::Mat ghosts = grow_ghosts(differing(threshold), differing(threshold - 3), loose) |
+                           moved_lights(exposures, size) | covered_lights(exposures, size);
     const int bright = std::min(truncate<int>(gain / 10 + 240), 250);
     GhostMasks masks;
     cv::resize(ghosts | faint_ghosts(differences.faint, reference), masks.ghosts, full, 0, 0, cv::INTER_LINEAR);

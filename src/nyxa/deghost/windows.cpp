@@ -24,14 +24,6 @@ cv::Mat find_windows(const AlignedExposure& exposure) {
     return windows;
 }
 
-// Where the darker exposure shows at least this share of the other one's white.
-cv::Mat as_bright_as_white(const AlignedExposure& darker, const AlignedExposure& brighter, float share) {
-    const float least = share * std::exp2(darker.ev - brighter.ev);
-    int code = 0;
-    while (code < 255 && static_cast<float>(dro_degamma_lut()[std::size_t{4} * code + 2]) / 4095 < least) ++code;
-    return darker.brightest >= code;
-}
-
 // Means of the known places, and between them what lies around: from ever larger areas. `light` is 0 where nothing is
 // known, and `known` between 0 and 1 (CV_32F).
 cv::Mat spread(const cv::Mat& light, const cv::Mat& known) {
@@ -91,15 +83,24 @@ template <class T> void fill(cv::Mat image, const cv::Mat& hidden, const cv::Mat
 
 } // namespace
 
+cv::Mat as_bright_as_white(const cv::Mat& thumbnail, float stops_below, float share) {
+    const float least = share * std::exp2(-stops_below);
+    int code = 0;
+    while (code < 255 && static_cast<float>(dro_degamma_lut()[std::size_t{4} * code + 2]) / 4095 < least) ++code;
+    return thumbnail >= code;
+}
+
 cv::Mat find_still_windows(const AlignedExposure& darker, const AlignedExposure& brighter) {
-    return find_windows(brighter) & as_bright_as_white(darker, brighter, 0.8f);
+    return find_windows(brighter) & as_bright_as_white(darker.brightest, brighter.ev - darker.ev, 0.8f);
 }
 
 void uncover_windows(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>& exposures) {
-    const cv::Mat windows = find_windows(exposures.back());
+    const cv::Mat windows = find_windows(exposures.back()) & as_bright_as_white(exposures.back().dimmest, 0, 0.95f);
     if (cv::countNonZero(windows) == 0) return;
     for (std::size_t i = 0; i < darker.size(); ++i) {
-        cv::Mat hidden = windows & ~as_bright_as_white(exposures[i], exposures.back(), 0.5f);
+        // A face can be as bright as white in one colour, but the window clips in all of them.
+        const float stops_below = exposures.back().ev - exposures[i].ev;
+        cv::Mat hidden = windows & ~as_bright_as_white(exposures[i].dimmest, stops_below, 0.8f);
         if (cv::countNonZero(hidden) == 0) continue;
         dilate_mask_cross(hidden, 3);
         const cv::Mat visible = windows & ~hidden;

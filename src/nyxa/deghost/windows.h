@@ -10,6 +10,9 @@
 
 namespace nyxe {
 
+// Where the thumbnail of an exposure that lies so many stops below another one shows at least this share of its white.
+cv::Mat as_bright_as_white(const cv::Mat& thumbnail, float stops_below, float share);
+
 // Where they are (CV_8UC1): clipped in the brighter exposure, and as bright at least in the darker one.
 cv::Mat find_still_windows(const AlignedExposure& darker, const AlignedExposure& brighter);
 

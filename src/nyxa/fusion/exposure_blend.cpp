@@ -36,6 +36,7 @@ struct CellMix {
     float raised; // gain of the darker one
     float moved;  // share of the brighter one where things have moved
     float lamp;   // how far all of it is clipped: what is clipped in green alone may be a leaf
+    float before; // 1 where the brighter exposure shows something before a light that the darker one sees
 };
 
 // Mixes exposures that are on one scale already. All samples of a cell are mixed alike: lamps flicker, and the camera's
@@ -49,20 +50,28 @@ struct Mixer {
     void judge(const CellRow& dark, const CellRow& bright, const float* share, std::vector<CellMix>& cells) const {
         for (std::size_t i = 0; i < cells.size(); ++i) {
             const std::array<float, 4> p = dark.at(i), r = bright.at(i);
-            float dark_light = 0, bright_light = 1, clipped_dark = 1, clipped_bright = 1;
+            float dark_light = 0, bright_light = 1, clipped_dark = 1, clipped_bright = 1, known_dark = 0,
+                  known_bright = 1, known = 0;
             for (std::size_t j = 0; j < 4; ++j) {
                 const float unsure = clipping.unsure(r[j]);
                 dark_light += dark_gain * p[j];
                 bright_light += bright_gain * r[j];
                 clipped_dark += unsure * dark_gain * p[j];
                 clipped_bright += unsure * bright_gain * r[j];
+                known += 1 - unsure;
+                known_dark += (1 - unsure) * dark_gain * p[j];
+                known_bright += (1 - unsure) * bright_gain * r[j];
             }
             const float most = std::max(std::max(r[0], r[1]), std::max(r[2], r[3]));
             const float least = std::min(std::min(r[0], r[1]), std::min(r[2], r[3]));
-            const float known = 1 - clipping.unsure(most);
-            cells[i] = {clipping.taken(known * share[2 * i], most, dark_light, bright_light),
+            const float unclipped = 1 - clipping.unsure(most);
+            // One sample alone may lie on the light's edge.
+            const float before =
+                std::clamp(known_dark / known_bright - 1.5f, 0.0f, 1.0f) * std::clamp(known - 1, 0.0f, 1.0f);
+            cells[i] = {clipping.taken(unclipped * share[2 * i], most, dark_light, bright_light),
                         std::max(clipped_bright / clipped_dark, 1.0f),
-                        clipping.taken(share[2 * i], most, dark_light, bright_light), clipping.unsure(least)};
+                        std::max(clipping.taken(share[2 * i], most, dark_light, bright_light), before),
+                        clipping.unsure(least), before};
         }
     }
 
@@ -91,7 +100,7 @@ struct Mixer {
             const float mixed = p + cell.moved * (r - p);
             const float lit =
                 cell.lamp * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f) * std::max(row.light[x] - mixed, 0.0f);
-            const float moved = row.moved[x] * (1.0f / 255);
+            const float moved = row.moved[x] > 0 ? std::max(row.moved[x] * (1.0f / 255), cell.before) : 0;
             out[x] = static_cast<T>(static_cast<int>(still + moved * (mixed + lit - still) + 0.5f));
         }
     }
