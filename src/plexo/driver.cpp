@@ -98,7 +98,8 @@ void OclMfState::merge_frame(const HostFrame* next) {
         env_.wait_for_other_queue();
         search_.OclSearchMotion();
     }
-    if (has_frame_) mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, blur_.blurred());
+    if (has_frame_)
+        mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise(), blur_.blurred());
     if (next == nullptr) return;
 
     has_frame_ = true;

@@ -16,6 +16,12 @@ struct Frame {
     OclMem yuv; // H x 3W i16: Y, U and V
 };
 
+// How much noise alone makes the luminances of two frames differ.
+struct ExpectedNoise {
+    const OclMem& variance; // H/2 x W/2 f32
+    gpu::NoiseModel model;  // which it follows
+};
+
 // `flow`: H/2 x 2(W/2) f32: where each pixel of the reference lies in another frame, (x, y) offsets.
 inline gpu::MergeShapes merge_shapes(const Frame& frame, const OclMem& flow) {
     return {shape_of(frame.yuv, 3), shape_of(frame.lum), shape_of(flow, 2)};

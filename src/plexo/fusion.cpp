@@ -7,13 +7,14 @@ FrameMean::FrameMean(OclEnv& env, const plexo_tuning& param)
       accum_(OclMem::OclMemCreate(env, param.rows, 3 * param.cols, Elem::kU16)) {}
 
 void FrameMean::Fusion_25_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
-                                     const OclMem& weight, bool blurred) {
+                                     const OclMem& weight, const ExpectedNoise& noise, bool blurred) {
     constexpr const char* kName = "Fusion_25_kernel_ocl";
     constexpr WorkSize kLocal = {64, 8};
     const gpu::MergeShapes shapes = merge_shapes(frame, flow);
     const WorkSize pairs = {(shapes.flow.cols + 1) / 2, shapes.flow.rows};
     ++merged_;
-    env_.launch("Knl_Fusion_25", kName, pairs, kLocal, frame.yuv, reference.yuv, flow, weight, accum_, shapes, merged_);
+    env_.launch("Knl_Fusion_25", kName, pairs, kLocal, frame.yuv, reference.yuv, flow, weight, noise.variance,
+                noise.model, accum_, shapes, merged_);
     lost_.count(weight, blurred);
 }
 

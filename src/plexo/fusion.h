@@ -14,7 +14,7 @@ public:
     // Adds a frame where the flow leads to it, as much of it as the weight says; the first one to the reference.
     // `blurred` says that the hand was seen to move in it.
     void Fusion_25_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow, const OclMem& weight,
-                              bool blurred);
+                              const ExpectedNoise& noise, bool blurred);
 
     // Writes B, G and R, in the frames' own bit depth: of the reference when no frame was added to it.
     // `spare` is as large as the reference, and free to use.

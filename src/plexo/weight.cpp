@@ -72,9 +72,8 @@ float FrameWeight::measured_noise(const OclMem& reference_lum) const {
 }
 
 void FrameWeight::expect_noise(float scale) const {
-    const gpu::NoiseModel model = {param_.noiseA * scale, param_.noiseB * scale};
     env_.launch("Knl_Box0_7x7_step2", "Knl_Box0_7x7_step2_ocl", {eighths(boxSum_.cols), boxSum_.rows}, {64, 1}, boxSum_,
-                noiseRef_, shape_of(boxSum_), model);
+                noiseRef_, shape_of(boxSum_), noise_model(scale));
 }
 
 void FrameWeight::take_reference(const OclMem& lum) {

@@ -18,7 +18,11 @@ public:
     OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
                                 const MotionSearch& search, HandBlur& blur);
 
+    // Of this burst, once a frame has been compared.
+    ExpectedNoise expected_noise() const { return {noiseRef_, noise_model(noise_scale_)}; }
+
 private:
+    gpu::NoiseModel noise_model(float scale) const { return {param_.noiseA * scale, param_.noiseB * scale}; }
     void expect_noise(float scale) const; // from the sums that take_reference left in boxSum_
     void compare(const Frame& frame, const Frame& reference, const OclMem& flow) const;
     float measured_noise(const OclMem& reference) const;

@@ -80,7 +80,7 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_Box_7x7_step1", "int* float* int* Shape"},
     {"Knl_Box_7x7_step2", "int* 2 float* short* 2 Shape float* Grid"},
     {"Knl_Fusion_1", "short* ushort* Shape"},
-    {"Knl_Fusion_25", "short* 2 float* ushort* 2 MergeShapes int"},
+    {"Knl_Fusion_25", "short* 2 float* ushort* float* NoiseModel ushort* MergeShapes int"},
     {"Knl_count", "ushort* 2 Shape int"},
     {"Knl_cut_cells", "short* ushort* Shape ushort* Shape int CellColours int* short*"},
     {"Knl_find_lost", "short* Shape ushort* Shape int CellColours WavePatches float* float4* short*"},

@@ -125,6 +125,31 @@ TEST(Burst, GainsAsMuchAsSixFramesCan) {
     EXPECT_GE(still.score.detail, 0.92);
 }
 
+// The denoiser takes noise that neighbours share for structure.
+TEST(Burst, SharesNoNoiseAmongNeighboursInTheDark) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.sensor_gain = 40;
+    const sim::SimulatedCapture simulated = sim::simulate(sim::street_scene(1280, 960).dimmed(0.125f), settings);
+    tools::Capture capture = simulated;
+    const Merged merged = merge(gpu.engine, capture);
+    ASSERT_EQ(merged.result, 0);
+    const cv::Mat truth = simulated.truth(0);
+    double both = 0, squares = 0;
+    for (int y = 100; y < 860; y += 2)
+        for (int x = 100; x < 1180; x += 2) { // the two greens of a cell
+            const float light = truth.at<float>(y, x + 1), other_light = truth.at<float>(y + 1, x);
+            if (light > 0.01f || std::abs(light - other_light) > 0.1f * light) continue;
+            const double one = merged.output.at<std::uint16_t>(y, x + 1) - 16383 * light;
+            const double other = merged.output.at<std::uint16_t>(y + 1, x) - 16383 * other_light;
+            both += one * other;
+            squares += (one * one + other * other) / 2;
+        }
+    std::printf("shared: %.3f\n", both / squares);
+    EXPECT_LT(both / squares, 0.135);
+}
+
 // Some camera modes keep more detail, at the price of some noise.
 TEST(Burst, KeepsMoreDetailWhereTheTuningAsksForIt) {
     GpuEngine gpu;

@@ -41,11 +41,20 @@ float16 four_pixels(global const short* yuv) {
     return convert_float16((short16)(vload8(0, yuv), vload4(2, yuv), vload4(2, yuv)));
 }
 
+// How steeply the share of the next pixel rises from one pixel of a frame to the other. Pixels that are mixed share
+// their noise, and the denoiser takes that for structure. Where the noise is stronger than the light, the nearer pixel
+// counts almost alone: it is less than half a pixel astray, and nobody sees it there.
+float2 how_steep(float2 noise, NoiseModel model) {
+    const float2 light = fmax((noise - model.always) / model.by_light, 0.1f);
+    return clamp(noise / (light * light), 1.0f, 8.0f);
+}
+
 // Brings one frame into the mean, which is one of `count` frames then: `weight` / 1024 of the frame where the flow
 // found the pixel, the rest of the reference. The mean begins with the second frame. Flow and weight hold for a whole 2
 // x 2 cell. A work item takes two cells of a row, whose end has room for both.
 kernel void Knl_Fusion_25(global const short* frame, global const short* reference, global const float* flow,
-                          global const ushort* weight, global ushort* mean, MergeShapes shapes, int count) {
+                          global const ushort* weight, global const float* noise, NoiseModel model, global ushort* mean,
+                          MergeShapes shapes, int count) {
     const int cols = shapes.yuv.cols, rows = shapes.yuv.rows, pitch = shapes.yuv.pitch;
     const int x = get_global_id(0);
     const int y = get_global_id(1);
@@ -61,10 +70,12 @@ kernel void Knl_Fusion_25(global const short* frame, global const short* referen
 
     global const short* cell0 = frame + corner.s1 * pitch + 3 * corner.s0;
     global const short* cell1 = frame + corner.s3 * pitch + 3 * corner.s2;
-    const float16 row0 = both(place_row(cell0, between.s0), place_row(cell1, between.s2));
-    const float16 row1 = both(place_row(cell0 + pitch, between.s0), place_row(cell1 + pitch, between.s2));
-    const float16 row2 = both(place_row(cell0 + 2 * pitch, between.s0), place_row(cell1 + 2 * pitch, between.s2));
-    const float16 part_y = both(between.s1, between.s3);
+    const float2 steep = how_steep(vload2(x, noise + y * shapes.lum.pitch), model);
+    const float4 part = clamp((between - 0.5f) * steep.s0011 + 0.5f, 0.0f, 1.0f);
+    const float16 row0 = both(place_row(cell0, part.s0), place_row(cell1, part.s2));
+    const float16 row1 = both(place_row(cell0 + pitch, part.s0), place_row(cell1 + pitch, part.s2));
+    const float16 row2 = both(place_row(cell0 + 2 * pitch, part.s0), place_row(cell1 + 2 * pitch, part.s2));
+    const float16 part_y = both(part.s1, part.s3);
 
     const int to = 2 * y * pitch + 12 * x;
     const float16 own0 = four_pixels(reference + to), own1 = four_pixels(reference + to + pitch);
