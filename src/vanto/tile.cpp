@@ -45,13 +45,13 @@ struct Distance {
     explicit Distance(double d) : whole(static_cast<int>(std::floor(d))), part(static_cast<float>(d - whole)) {}
 };
 
-// What the frame shows where a row of pieces is found, which shift by about the same distance: memory is read in long
-// runs. Beyond the frame its edge is repeated. Even and odd columns lie apart, so that those of one colour are
-// neighbours.
+// What the frame shows above black where a row of pieces is found, which shift by about the same distance: memory is
+// read in long runs. Beyond the frame its edge is repeated. Even and odd columns lie apart, so that those of one colour
+// are neighbours.
 class Source {
 public:
     // `x`, `y`: the cell at which the first of these pieces begins.
-    void read(View<const std::uint16_t> frame, int x, int y, int pieces) {
+    void read(View<const std::uint16_t> frame, const RawLayout& layout, int x, int y, int pieces) {
         left_ = x - kLeeway;
         top_ = y - kLeeway;
         pieces_ = pieces;
@@ -59,17 +59,20 @@ public:
         const int cols = kSamples * pieces + kAround;
         const bool inside = left >= 0 && top >= 0 && left + cols <= frame.width() && top + kRows <= frame.height();
         for (int j = 0; j < kRows; ++j) {
+            const int* black = &layout.black[static_cast<std::size_t>(j % 2 * 2)];
+            const int even = black[0] >> layout.shift, odd = black[1] >> layout.shift;
             if (inside) {
                 const std::uint16_t* from = frame.row(top + j) + left;
                 for (int i = 0; i < cols / 2; ++i) {
-                    samples_[j][0][i] = static_cast<float>(from[2 * i]);
-                    samples_[j][1][i] = static_cast<float>(from[2 * i + 1]);
+                    samples_[j][0][i] = static_cast<float>(from[2 * i] - even);
+                    samples_[j][1][i] = static_cast<float>(from[2 * i + 1] - odd);
                 }
                 continue;
             }
             const std::uint16_t* from = frame.row(nearest(top + j, frame.height()));
             for (int i = 0; i < cols; ++i)
-                samples_[j][i % 2][i / 2] = static_cast<float>(from[nearest(left + i, frame.width())]);
+                samples_[j][i % 2][i / 2] =
+                    static_cast<float>(from[nearest(left + i, frame.width())] - (i % 2 == 0 ? even : odd));
         }
     }
 
@@ -170,13 +173,11 @@ void shift_piece(const float* piece, const RawLayout& layout, const PieceShift& 
         Lanes8 colours[2];                        // of even and odd columns
         colours[green] = shift.green(piece, green, y);
         colours[1 - green] = shift.red_or_blue(piece, 1 - green, y);
-        const int* black = &layout.black[static_cast<std::size_t>(y % 2 * 2)];
         using Whole = std::int32_t __attribute__((vector_size(32)));
         using Pairs = std::uint32_t __attribute__((vector_size(32))); // an even and an odd sample in each
         const auto finish = [&](int column) {
-            const float lift = kLift - static_cast<float>(kSampleUnit * black[column]);
             return reinterpret_cast<Pairs>(
-                __builtin_convertvector(limited(colours[column] * unit + lift, 0, 65535), Whole));
+                __builtin_convertvector(limited(colours[column] * unit + kLift, 0, 65535), Whole));
         };
         const Pairs pairs = (finish(0) | finish(1) << 16) ^ 0x80008000; // 32768 less
         std::memcpy(&tile.samples[top + y][left], &pairs, sizeof pairs);
@@ -225,7 +226,8 @@ void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, co
                 continue;
             }
             const PieceShift shift(moved.x - kMiddle, moved.y - kMiddle);
-            if (!source.holds(shift.x(), shift.y())) source.read(frame, shift.x(), shift.y(), kTilePieces - col);
+            if (!source.holds(shift.x(), shift.y()))
+                source.read(frame, layout, shift.x(), shift.y(), kTilePieces - col);
             shift_piece(source.piece(shift.x(), shift.y()), layout, shift, tile, kSamples * col, kSamples * row);
             noise = shift.noise();
         }

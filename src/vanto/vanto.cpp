@@ -39,7 +39,7 @@ constexpr std::size_t kFramesAtOnce = 6; // before the caller is asked again
 constexpr int kTilesAtOnce = 512;
 constexpr int kSmallestSide = 64; // samples
 constexpr int kMostBlack = 8192;  // of 14 bits
-constexpr float kSharp = 0.95f;   // of its fine structure a frame keeps in a hand that is steady enough
+constexpr float kSharp = 0.97f;   // of its fine structure a frame keeps in a hand that is steady enough
 
 bool same_layout(const OvlxImage& a, const OvlxImage& b) {
     return a.pixelFormat == b.pixelFormat && a.width == b.width && a.height == b.height;

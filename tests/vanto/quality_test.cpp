@@ -91,6 +91,31 @@ TEST(Vanto, HandHeldBurstLosesNoiseAndKeepsDetail) {
     }
 }
 
+// The two greens of a cell are mixed when a frame is shifted.
+TEST(Vanto, EachPlaceOfTheCellMayHaveABlackLevelOfItsOwn) {
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.bayer = ZBP_GRBG;
+    sim::SimulatedCapture even = sim::simulate(sim::street_scene(800, 600), settings);
+    settings.black_levels = {60, 66, 64, 71};
+    sim::SimulatedCapture uneven = sim::simulate(sim::street_scene(800, 600), settings);
+    EXPECT_NEAR(score_of(run_vanto(uneven), uneven).gain, score_of(run_vanto(even), even).gain, 0.2);
+}
+
+// Few frames can be merged wave by wave there.
+TEST(Vanto, BlurredBurstIsCleanBesideLights) {
+    sim::Scene scene = sim::street_scene(1024, 768);
+    scene.movers = {sim::walking_figure(scene), sim::moving_lamp(scene)};
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.sensor_gain = 8;
+    settings.blur = 10;
+    settings.seed = 31; // the first frame is sharp
+    sim::SimulatedCapture capture = sim::simulate(scene, settings);
+    const VantoResult run = run_vanto(capture);
+    ASSERT_EQ(run.result, KEL_NYXE_OK);
+    EXPECT_LT(sim::score_lights(picture_of(run, capture), capture, 0).rims, 0.1);
+    EXPECT_GT(score_of(run, capture).detail, 0.95);
+}
+
 TEST(Vanto, WhatMovesStaysAsTheReferenceShowsIt) {
     sim::Scene scene = sim::street_scene(1000, 760);
     scene.movers = {sim::walking_figure(scene), sim::moving_lamp(scene)};
