@@ -15,62 +15,73 @@ namespace {
 
 using Plane = View<const std::int16_t>;
 
-// Means over a patch, in which each cell counts as far as it is flat. Its values lie `Step` apart; `size_of` tells how
-// much a difference counts.
+// Means over a quarter of a patch, in which each cell counts by its share. Its values lie `Step` apart; `size_of` tells
+// how much a difference counts.
 template <int Step, class Size>
-PatchMeans measure(View<const std::uint8_t> flat, const Plane& reference, const Plane& frame, int least,
+PatchMeans measure(View<const std::uint8_t> shares, const Plane& reference, const Plane& frame, int least,
                    Size&& size_of) {
-    std::array<int, kPatch> shares{}, squares{}, own{}, other{}, apart{};
-    for (int y = 0; y < kPatch; ++y) {
-        const std::uint8_t* share = flat.row(y);
+    std::array<int, kPatchStep> all{}, squares{}, own{}, other{}, apart{};
+    for (int y = 0; y < kPatchStep; ++y) {
+        const std::uint8_t* share = shares.row(y);
         const std::int16_t* p = reference.row(Step * y);
         const std::int16_t* q = frame.row(Step * y);
-        for (int x = 0; x < kPatch; ++x) {
+        for (int x = 0; x < kPatchStep; ++x) {
             const int here = std::max<int>(p[Step * x], least);
             const int there = std::max<int>(q[Step * x], least);
-            shares[x] += share[x];
+            all[x] += share[x];
             squares[x] += share[x] * share[x];
             own[x] += share[x] * here;
             other[x] += share[x] * there;
             apart[x] += share[x] * size_of(here - there);
         }
     }
-    const auto sum = [](const std::array<int, kPatch>& columns) {
+    const auto sum = [](const std::array<int, kPatchStep>& columns) {
         float total = 0;
         for (const int column : columns) total += static_cast<float>(column);
         return total;
     };
-    const float all = std::max(sum(shares), 1.0f);
-    return {sum(own) / all, sum(other) / all, sum(apart) / all, all * all / std::max(sum(squares), 1.0f)};
+    constexpr float kQuarters = 4; // as strict as with a whole patch: faint movers fill more than a quarter
+    const float total = std::max(sum(all), 1.0f);
+    return {sum(own) / total, sum(other) / total, sum(apart) / total,
+            kQuarters * total * total / std::max(sum(squares), 1.0f)};
 }
 
-class FlatWeights {
+class QuarterJudge {
 public:
-    FlatWeights(const cv::Mat& luminance, Plane reference, const cv::Mat& flat, const NoiseModel& noise,
-                const UsualDifferences& usual)
+    QuarterJudge(const cv::Mat& luminance, Plane reference, const cv::Mat& flat, const NoiseModel& noise,
+                 const UsualDifferences& usual)
         : luminance_(view_of<const std::int16_t>(luminance)), reference_(reference),
           flat_(view_of<const std::uint8_t>(flat)), noise_(noise), usual_(usual),
-          corner_(luminance.cols, luminance.rows) {}
+          corner_(luminance.cols, luminance.rows) {
+        everything_.fill(kFlat);
+    }
 
-    // Whether a patch has an edge, and cells beside it to judge by. x and y are those of its first cell.
-    bool divided(int x, int y) const {
-        constexpr int kEnough = 24 * kFlat, kMost = 250 * kFlat;
+    // x and y are those of the quarter's first cell.
+    QuarterWeight operator()(int x, int y, const Candidate& candidate, Offset motion) const {
+        const View<const std::uint8_t> flat = flat_.part(x, y, kPatchStep, kPatchStep);
+        const float all = trust_in({everything_.data(), kPatchStep, kPatchStep}, x, y, candidate, motion);
+        return {all, divided(flat) ? std::max(trust_in(flat, x, y, candidate, motion), all) : all};
+    }
+
+private:
+    // Whether there is an edge, and cells beside it to judge by.
+    static bool divided(View<const std::uint8_t> flat) {
+        constexpr int kEnough = 12 * kFlat, kMost = 63 * kFlat;
         int sum = 0;
-        for (int row = 0; row < kPatch; ++row)
-            for (int col = 0; col < kPatch; ++col) sum += flat_.row(y + row)[x + col];
+        for (int row = 0; row < kPatchStep; ++row)
+            for (int col = 0; col < kPatchStep; ++col) sum += flat.row(row)[col];
         return sum >= kEnough && sum <= kMost;
     }
 
-    float operator()(int x, int y, const Candidate& candidate, Offset motion) const {
-        const View<const std::uint8_t> flat = flat_.part(x, y, kPatch, kPatch);
+    float trust_in(View<const std::uint8_t> shares, int x, int y, const Candidate& candidate, Offset motion) const {
         const Plane other = view_of<const std::int16_t>(candidate.luminance);
-        const PatchMeans means = measure<1>(flat, luminance_.part(x, y, kPatch, kPatch),
-                                            other.part(x + motion.x, y + motion.y, kPatch, kPatch), 0,
+        const PatchMeans means = measure<1>(shares, luminance_.part(x, y, kPatchStep, kPatchStep),
+                                            other.part(x + motion.x, y + motion.y, kPatchStep, kPatchStep), 0,
                                             [](int difference) { return difference * difference; });
         const float variance = noise_.variance(std::max(means.own, 1.0f)) * corner_.at(x, y);
         float weight = trust(luminance_difference(means, variance), usual_.luminance);
         for (int k = 0; k < 4; ++k) {
-            const PatchMeans colour = measure<2>(flat, colour_of(reference_, x, y, k),
+            const PatchMeans colour = measure<2>(shares, colour_of(reference_, x, y, k),
                                                  colour_of(candidate.samples, x + motion.x, y + motion.y, k), 1,
                                                  [](int difference) { return std::abs(difference); });
             weight = std::min(weight, trust(colour_difference(colour, noise_), usual_.colours[k]));
@@ -78,10 +89,9 @@ public:
         return weight;
     }
 
-private:
-    // From the patch's first sample at that position of the Bayer cell on.
+    // From the quarter's first sample at that position of the Bayer cell on.
     static Plane colour_of(const Plane& samples, int x, int y, int position) {
-        constexpr int kReach = 2 * kPatch - 1;
+        constexpr int kReach = 2 * kPatchStep - 1;
         return samples.part(2 * x + position % 2, 2 * y + position / 2, kReach, kReach);
     }
 
@@ -91,7 +101,11 @@ private:
     const NoiseModel& noise_;
     const UsualDifferences& usual_;
     CornerNoise corner_;
+    std::array<std::uint8_t, kPatchStep * kPatchStep> everything_;
 };
+
+// A quarter has few cells and looks up to twice as bad by chance, which its patch can tell.
+float by_chance(float quarter, float patch) { return std::clamp(patch, quarter, 2 * quarter); }
 
 } // namespace
 
@@ -125,21 +139,29 @@ cv::Mat flat_cells(const cv::Mat& luminance, const NoiseModel& noise, const Usua
     return flat;
 }
 
-void weigh_flat_cells(const cv::Mat& luminance, View<const std::int16_t> reference, const cv::Mat& flat,
-                      const NoiseModel& noise, const UsualDifferences& usual, std::vector<Candidate>& candidates) {
+void weigh_quarters(const cv::Mat& luminance, View<const std::int16_t> reference, const cv::Mat& flat,
+                    const NoiseModel& noise, const UsualDifferences& usual, std::vector<Candidate>& candidates) {
     constexpr float kTrusted = 0.9f;
     const PatchGrid grid = PatchGrid::over(luminance.cols, luminance.rows);
-    const FlatWeights weight_of(luminance, reference, flat, noise, usual);
-    for (Candidate& candidate : candidates) candidate.flat_weights = candidate.weights;
-    parallel_each(grid.rows, [&](int row) {
-        for (int col = 0; col < grid.cols; ++col) {
-            const int x = col * kPatchStep;
-            const int y = row * kPatchStep;
-            if (!weight_of.divided(x, y)) continue;
-            const std::size_t patch = grid.index(row, col);
-            for (Candidate& candidate : candidates)
-                if (candidate.weights[patch] < kTrusted)
-                    candidate.flat_weights[patch] = weight_of(x, y, candidate, candidate.motion[patch]);
+    const QuarterJudge judge(luminance, reference, flat, noise, usual);
+    for (Candidate& candidate : candidates) candidate.quarters.resize(candidate.weights.size());
+    parallel_ranges(grid.rows, kBand, [&](int begin, int end) {
+        for (Candidate& candidate : candidates) {
+            Quarters<QuarterWeight> quarters(grid);
+            for (int row = begin; row < end; ++row)
+                for (int col = 0; col < grid.cols; ++col) {
+                    const std::size_t patch = grid.index(row, col);
+                    const float weight = candidate.weights[patch];
+                    candidate.quarters[patch].fill({weight, weight});
+                    if (weight >= kTrusted) continue;
+                    const Offset motion = candidate.motion[patch];
+                    auto quarter = candidate.quarters[patch].begin();
+                    quarters.visit(
+                        row, col, motion, [&](int x, int y) { return judge(x, y, candidate, motion); },
+                        [&](const QuarterWeight& found) {
+                            *quarter++ = {by_chance(found.all, weight), by_chance(found.flat, weight)};
+                        });
+                }
         }
     });
 }

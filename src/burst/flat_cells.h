@@ -1,6 +1,6 @@
-// Merges up to the very edge of lights and letters. Patches are laid on each other to whole cells only, so that one
-// strong edge makes all of a patch look as if it had moved. What lies beside it is judged, and merged, without the
-// edge.
+// Merges up to the very edge of lights, letters and people. One strong edge or someone's arm makes all of a patch look
+// as if it had moved, since patches are laid on each other to whole cells only. So its quarters are judged one by one,
+// and what is flat in them without the edges.
 #pragma once
 
 #include <array>
@@ -26,8 +26,8 @@ constexpr int kFlat = 64;
 // 0 at strong edges. CV_8UC1.
 cv::Mat flat_cells(const cv::Mat& luminance, const NoiseModel& noise, const UsualSize& usual);
 
-// Sets the weights of the flat cells in patches that are not trusted as a whole.
-void weigh_flat_cells(const cv::Mat& luminance, View<const std::int16_t> reference, const cv::Mat& flat,
-                      const NoiseModel& noise, const UsualDifferences& usual, std::vector<Candidate>& candidates);
+// Judges the quarters of patches that are not trusted as a whole, and their flat cells.
+void weigh_quarters(const cv::Mat& luminance, View<const std::int16_t> reference, const cv::Mat& flat,
+                    const NoiseModel& noise, const UsualDifferences& usual, std::vector<Candidate>& candidates);
 
 } // namespace nyxe::burst

@@ -58,7 +58,9 @@ public:
             // The first patch of a pair ends here, the second begins; at the border one patch plays both parts.
             for (int i = 0; i < 2; ++i) {
                 for (int j = 0; j < 2; ++j) {
-                    const Row sum = blend(own, kBlock * block, y, grid_.index(rows[i], cols[j]));
+                    const int quarter = 2 * (y / kBlock - rows[i]) + block - cols[j];
+                    const Row sum =
+                        blend(own, kBlock * block, y, grid_.index(rows[i], cols[j]), static_cast<std::size_t>(quarter));
                     const float* across = &window_[j == 0 ? kBlock : 0];
                     total.left += sum.left * (shares[i] * load_lanes(across));
                     total.right += sum.right * (shares[i] * load_lanes(across + kLanes));
@@ -71,11 +73,11 @@ public:
 
 private:
     // What one patch makes of the samples from (x, y) on.
-    Row blend(const Row& own, int x, int y, std::size_t patch) const {
+    Row blend(const Row& own, int x, int y, std::size_t patch, std::size_t quarter) const {
         Row sum{};
         float rest = static_cast<float>(candidates_.size() + 1);
         for (const Candidate& candidate : candidates_) {
-            const float weight = candidate.weights[patch], flat_weight = candidate.flat_weights[patch];
+            const auto [weight, flat_weight] = candidate.quarters[patch][quarter];
             const Offset motion = candidate.motion[patch];
             const Row samples = load_row(candidate.samples.row(y + 2 * motion.y) + x + 2 * motion.x);
             sum.left += samples.left * weight;

@@ -1,6 +1,7 @@
 // How far each patch of each frame can be trusted.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <vector>
 
@@ -13,14 +14,19 @@
 
 namespace nyxe::burst {
 
+// How much a quarter of a patch counts, and its flat cells where that is more.
+struct QuarterWeight {
+    float all, flat;
+};
+
 // A frame on its way into the reference.
 struct Candidate {
     cv::Mat luminance;                // CV_16SC1, one value for each Bayer cell
     View<const std::int16_t> samples; // the normalised Bayer samples
     MotionField motion;
-    std::optional<Homography> camera; // its movement since the reference, where it's known
-    std::vector<float> weights;       // for each patch
-    std::vector<float> flat_weights;  // for each patch, of its flat cells alone
+    std::optional<Homography> camera;                   // its movement since the reference, where it's known
+    std::vector<float> weights;                         // for each patch
+    std::vector<std::array<QuarterWeight, 4>> quarters; // for each patch, row by row
 };
 
 // Sets the weights by how well the patches agree with the reference in luminance: 1 within the noise that the burst

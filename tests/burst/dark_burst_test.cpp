@@ -117,6 +117,33 @@ TEST(DarkBurst, KeepsAFaintShadowAsDarkAsItIs) {
     }
 }
 
+// Its patches show a wall that stands still, too.
+TEST(DarkBurst, MergesWhatLiesRightBesideAMover) {
+    constexpr int kLeft = 250, kTop = 180, kSize = 160;
+    sim::Scene scene = sim::street_scene(640, 528);
+    const cv::Rect wall(kLeft - 150, kTop - 40, 400, kSize + 80);
+    for (cv::Mat& light : scene.light) light(wall + cv::Point(sim::Scene::kMargin, sim::Scene::kMargin)).setTo(0.1);
+    const cv::Mat card(kSize, kSize, CV_32FC4, cv::Scalar(0.02, 0.02, 0.02, 1));
+    scene.movers = {{[card](float) { return card; }, {kLeft, kTop}, {24, 0}}};
+    const sim::SimulatedCapture capture = sim::simulate(scene, sim::burst(6));
+    for (const MergeMode mode : {MergeMode::kMf, MergeMode::kLumfa}) {
+        const EveryMerge::Merged merged = every_merge()(mode, capture);
+        ASSERT_EQ(merged.result, KEL_NYXE_OK);
+        const auto noise = [&](int left) {
+            double squares = 0;
+            for (int y = kTop + 20; y < kTop + kSize - 20; ++y)
+                for (int x = left; x < left + 12; ++x) {
+                    const auto at = [&](int row) {
+                        return static_cast<double>(merged.samples.at<std::uint16_t>(row, x));
+                    };
+                    squares += std::pow(at(y) - at(y + 2), 2);
+                }
+            return std::sqrt(squares);
+        };
+        EXPECT_LT(noise(kLeft - 22), 1.3 * noise(kLeft - 140)) << name_of(mode);
+    }
+}
+
 // A blue card passes before a brown wall that is as bright: only their colour differs.
 TEST(DarkBurst, SeesMotionInColourAlone) {
     constexpr int kLeft = 240, kTop = 180, kSize = 120, kSpeed = 24;
