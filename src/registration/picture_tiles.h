@@ -24,7 +24,7 @@ inline cv::Point2d from_level(cv::Point2d p, int level) {
 }
 inline cv::Point2d to_level(cv::Point2d p, int level) {
     const double scale = 1 << level;
-    return (p - cv::Point2d(0.5, 0.5) * (scale - 1)) / scale;
+    return (p - cv::Point2d(0.5, 0.5) * (scale - 1)) * (1 / scale);
 }
 
 constexpr int kPictureTile = 32; // pixels

@@ -13,22 +13,22 @@ static_assert(kReach <= kTileMargin);
 
 constexpr float kSoftened = 0.05f; // of fine detail that shifting has cost where softness is 1
 
-// What to expect of the cells of one row.
+// What to expect of the cells in a row of blocks.
 struct RowNoise {
     float variance[kTileSide];
     float grain[kTileSide];   // share of plain noise that stays
     float doubt[kTileSide];   // how readily a departure counts as detail, which is worth more than a little noise
     float sharpen[kTileSide]; // factor on detail
 
-    RowNoise(int y, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames, float calm) {
-        const BlockRow& noise = blocks.noise[y / kBlock];
+    RowNoise(int row, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames, float calm) {
+        const BlockRow& noise = blocks.noise[row];
         for (int x = 0; x < kTileSide; ++x) {
             const float left = noise[x / kBlock];
             const float support = std::min(std::sqrt(1 / (left * static_cast<float>(frames))), 1.0f);
-            variance[x] = left * expected.mean[y / kBlock][x / kBlock];
+            variance[x] = left * expected.mean[row][x / kBlock];
             grain[x] = (1 - calm) * support;
             doubt[x] = 1 + 2 * support;
-            sharpen[x] = 1 + kSoftened * blocks.softness[y / kBlock][x / kBlock];
+            sharpen[x] = 1 + kSoftened * blocks.softness[row][x / kBlock];
         }
     }
 };
@@ -54,22 +54,27 @@ struct Around {
 };
 
 void mend_row(const float (&part)[kTileSide][kTileSide], int y, const RowNoise& noise, float* out) {
-    float sums[kTileSide] = {};
-    float squares[kTileSide] = {};
-    const auto add = [&](int row) {
-        for (int x = 0; x < kTileSide; ++x) {
-            sums[x] += part[row][x];
-            squares[x] += part[row][x] * part[row][x];
+    float near_sums[kTileSide], near_squares[kTileSide]; // of columns
+    float wide_sums[kTileSide], wide_squares[kTileSide];
+    for (int x = 0; x < kTileSide; ++x) {
+        float sum = 0, square = 0;
+        const auto add = [&](int row) {
+            sum += part[row][x];
+            square += part[row][x] * part[row][x];
+        };
+        for (int row = y - 1; row <= y + 1; ++row) add(row);
+        near_sums[x] = sum;
+        near_squares[x] = square;
+        for (int i = 2; i <= kReach; ++i) {
+            add(y - i);
+            add(y + i);
         }
-    };
-    Around near, wide;
-    for (int row = y - 1; row <= y + 1; ++row) add(row);
-    near.take<1>(sums, squares);
-    for (int i = 2; i <= kReach; ++i) {
-        add(y - i);
-        add(y + i);
+        wide_sums[x] = sum;
+        wide_squares[x] = square;
     }
-    wide.take<kReach>(sums, squares);
+    Around near, wide;
+    near.take<1>(near_sums, near_squares);
+    wide.take<kReach>(wide_sums, wide_squares);
     for (int x = kTileMargin; x < kTileSide - kTileMargin; ++x) {
         const auto detail_in = [&](const Around& around) {
             return std::clamp(noise.doubt[x] * (1 - noise.variance[x] / around.variance[x]), 0.0f, 1.0f);
@@ -106,9 +111,11 @@ void take_apart(const float (&samples)[kTileSamples][kTileSamples], CellParts& p
 
 void mend(const CellParts& merged, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames, float calm,
           CellParts& mended) {
-    for (int y = kTileMargin; y < kTileSide - kTileMargin; ++y) {
-        const RowNoise noise(y, blocks, expected, frames, calm);
-        for (int part = 0; part < 4; ++part) mend_row(merged.values[part], y, noise, mended.values[part][y]);
+    static_assert(kTileMargin % kBlock == 0);
+    for (int top = kTileMargin; top < kTileSide - kTileMargin; top += kBlock) {
+        const RowNoise noise(top / kBlock, blocks, expected, frames, calm);
+        for (int y = top; y < top + kBlock; ++y)
+            for (int part = 0; part < 4; ++part) mend_row(merged.values[part], y, noise, mended.values[part][y]);
     }
 }
 

@@ -189,19 +189,20 @@ void shift_piece(const float* piece, const RawLayout& layout, const PieceShift& 
 void cut_tile(View<const std::uint16_t> frame, const RawLayout& layout, int left, int top, FrameTile& tile) {
     const int cols = frame.width() / 2;
     const int rows = frame.height() / 2;
-    const int first = std::clamp(-left, 0, kTileSide);
-    const int last = std::clamp(cols - left, first, kTileSide);
+    const int first = 2 * std::clamp(-left, 0, kTileSide);
+    const int last = 2 * std::clamp(cols - left, first / 2, kTileSide);
     for (int y = 0; y < kTileSamples; ++y) {
         const std::uint16_t* row = frame.row(2 * std::clamp(top + y / 2, 0, rows - 1) + y % 2);
-        const int black[2] = {layout.black[static_cast<std::size_t>(y % 2 * 2)],
-                              layout.black[static_cast<std::size_t>(y % 2 * 2 + 1)]};
+        const int* black = &layout.black[static_cast<std::size_t>(y % 2 * 2)];
+        const int unit = kSampleUnit << layout.shift, even = kSampleUnit * black[0], odd = kSampleUnit * black[1];
         std::int16_t* out = tile.samples[y];
-        const auto sample = [&](int x, int from) {
-            return static_cast<std::int16_t>(kSampleUnit * ((row[from] << layout.shift) - black[x % 2]));
+        const auto cell = [&](int x, const std::uint16_t* from) {
+            out[x] = static_cast<std::int16_t>(from[0] * unit - even);
+            out[x + 1] = static_cast<std::int16_t>(from[1] * unit - odd);
         };
-        for (int x = 2 * first; x < 2 * last; ++x) out[x] = sample(x, 2 * left + x);
-        for (int x = 0; x < 2 * first; ++x) out[x] = sample(x, x % 2);
-        for (int x = 2 * last; x < kTileSamples; ++x) out[x] = sample(x, 2 * (cols - 1) + x % 2);
+        for (int x = first; x < last; x += 2) cell(x, row + 2 * left + x);
+        for (int x = 0; x < first; x += 2) cell(x, row);
+        for (int x = last; x < kTileSamples; x += 2) cell(x, row + 2 * (cols - 1));
     }
     for (auto& row : tile.noise) std::fill(std::begin(row), std::end(row), 1.0f);
 }

@@ -18,12 +18,21 @@ void sum_fields(const BlockPlane& blocks, FieldPlane& fields) {
     }
 }
 
-float brightest_around(const FieldPlane& fields, int x, int y) {
-    float brightest = 0;
-    for (int row = std::max(y - 1, 0); row <= std::min(y + 1, kTileFields - 1); ++row)
-        for (int col = std::max(x - 1, 0); col <= std::min(x + 1, kTileFields - 1); ++col)
-            brightest = std::max(brightest, fields[row][col]);
-    return brightest;
+// The largest of 3 x 3 fields each.
+void brightest_around(const FieldPlane& fields, FieldPlane& brightest) {
+    constexpr int kLast = kTileFields - 1;
+    FieldPlane rows;
+    for (int y = 0; y <= kLast; ++y) {
+        const float* row = fields[y].data();
+        for (int x = 1; x < kLast; ++x) rows[y][x] = std::max(std::max(row[x - 1], row[x]), row[x + 1]);
+        rows[y][0] = std::max(row[0], row[1]);
+        rows[y][kLast] = std::max(row[kLast - 1], row[kLast]);
+    }
+    for (int y = 0; y <= kLast; ++y) {
+        const float* above = rows[std::max(y - 1, 0)].data();
+        const float* below = rows[std::min(y + 1, kLast)].data();
+        for (int x = 0; x <= kLast; ++x) brightest[y][x] = std::max(std::max(above[x], rows[y][x]), below[x]);
+    }
 }
 
 // The noise that each block of a row has left.
@@ -161,11 +170,12 @@ void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedN
         constexpr float kShare = 1.0f / (kField * kField);
         FieldPlane fields;
         sum_fields(signals, fields);
+        brightest_around(fields, expected.leeway[colour]);
         sum_fields(variances, expected.fields[colour]);
         for (int y = 0; y < kTileFields; ++y)
             for (int x = 0; x < kTileFields; ++x) {
                 expected.fields[colour][y][x] *= kShare;
-                expected.leeway[colour][y][x] = kUneven * kShare * brightest_around(fields, x, y);
+                expected.leeway[colour][y][x] *= kUneven * kShare;
             }
     }
 }
