@@ -153,7 +153,7 @@ NYXE_API int32_t KEL_NYXE_Process(void* handle, const KEL_NYXE_Faces* faces, con
 /* Corrects the lens shading of the image in slot 0, in place. */
 NYXE_API int32_t KEL_NYXE_CorrectImage(void* handle, const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list);
 
-/* Stops the engine. */
+/* Stops the engine; 1 when it was not running. */
 NYXE_API int32_t KEL_NYXE_PostProcess(void* handle);
 
 /* Releases the context and clears the caller's handle. */

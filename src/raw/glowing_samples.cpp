@@ -55,14 +55,18 @@ private:
 };
 
 // A light is in another place when the hand has moved, and a lens spreads it over the samples around, of all colours.
+// Of those one may glow as well.
 bool glows(const _tag_RAWImage* burst, int count, int x, int y) {
     const int first = excess(burst[0], x, y);
-    int own = 0, around = 0;
+    int own = 0, left = 0, right = 0, above = 0, below = 0;
     for (int i = 0; i < count; ++i) {
-        const _tag_RAWImage& frame = burst[i];
-        own += excess(frame, x, y);
-        around += excess(frame, x - 1, y) + excess(frame, x + 1, y) + excess(frame, x, y - 1) + excess(frame, x, y + 1);
+        own += excess(burst[i], x, y);
+        left += excess(burst[i], x - 1, y);
+        right += excess(burst[i], x + 1, y);
+        above += excess(burst[i], x, y - 1);
+        below += excess(burst[i], x, y + 1);
     }
+    const int around = left + right + above + below - most_of(left, right, above, below);
     return 2 * own >= (count + 1) * first && 2 * around < own;
 }
 

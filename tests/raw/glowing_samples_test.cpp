@@ -36,10 +36,10 @@ struct Burst {
 
 TEST(GlowingSamples, LoseTheirLightInAllFrames) {
     Burst burst;
-    const cv::Point places[] = {{20, 20}, {21, 40}, {70, 33}, {71, 12}, {3, 3}};
+    const cv::Point places[] = {{20, 20}, {21, 40}, {70, 33}, {71, 12}, {3, 3}, {50, 50}, {51, 50}};
     for (std::size_t i = 0; i < burst.frames.size(); ++i)
         for (const cv::Point place : places) burst.at(i, place.x, place.y) += 900;
-    EXPECT_GE(calm_glowing_samples(burst.frames, 4), 5);
+    EXPECT_GE(calm_glowing_samples(burst.frames, 4), 7);
     for (std::size_t i = 0; i < burst.frames.size(); ++i)
         for (const cv::Point place : places) EXPECT_NEAR(burst.at(i, place.x, place.y), 1200, 150) << i << place;
 }
