@@ -11,17 +11,20 @@ constexpr double kSure = 0.1;    // pixels: a smaller error does no harm
 constexpr int kMostPixels = 640; // across what is kept: in the dark, finer levels show nothing but noise
 constexpr int kMostRoads = 10;
 constexpr double kAstray = 20; // errors: noise leads no further
+constexpr double kCrowd = 0.2; // of the picture
 
-// Roads that lead far from where the others do are wrong.
-Motion mean_road(const std::vector<Motion>& roads, const UnitPlane& plane, double furthest) {
+// Most roads lead to about the same place.
+const Motion& middle_road(const std::vector<Motion>& roads, const UnitPlane& plane) {
     const auto detour = [&](const Motion& road) {
         return std::accumulate(roads.begin(), roads.end(), 0.0,
                                [&](double sum, const Motion& other) { return sum + plane.distance(road, other); });
     };
     std::vector<double> detours;
     for (const Motion& road : roads) detours.push_back(detour(road));
-    const Motion& middle =
-        roads[static_cast<std::size_t>(std::min_element(detours.begin(), detours.end()) - detours.begin())];
+    return roads[static_cast<std::size_t>(std::min_element(detours.begin(), detours.end()) - detours.begin())];
+}
+
+Motion mean_road(const std::vector<Motion>& roads, const UnitPlane& plane, const Motion& middle, double furthest) {
     Motion sum = Motion::all(0);
     int count = 0;
     for (const Motion& road : roads) {
@@ -35,7 +38,7 @@ Motion mean_road(const std::vector<Motion>& roads, const UnitPlane& plane, doubl
 } // namespace
 
 PlacedFrame::PlacedFrame(const NoisePyramid& frame, const TileRegistration::Found& found)
-    : camera_(found.camera), error_(found.error) {
+    : camera_(found.camera), error_(found.error), crowded_(found.passing > kCrowd) {
     if (found.error < kSure) return;
     auto finest = frame.begin();
     for (; std::max(finest->cols, finest->rows) > kMostPixels && finest + 1 != frame.end(); ++finest) times_ *= 2;
@@ -53,7 +56,10 @@ Homography PlacedFrame::camera(const std::vector<PlacedFrame>& others) const {
         if (&other == this || other.sure() || roads.size() >= kMostRoads) continue;
         if (const std::optional<Motion> road = by_way_of(other)) roads.push_back(*road);
     }
-    return enlarged(plane.to_pixels(mean_road(roads, plane, kAstray * error_)), times_);
+    // Roads that lead far from where the others do are wrong. But when many people pass, all roads between other frames
+    // may go along with them.
+    const Motion& middle = crowded_ ? roads[0] : middle_road(roads, plane);
+    return enlarged(plane.to_pixels(mean_road(roads, plane, middle, kAstray * error_)), times_);
 }
 
 std::optional<Motion> PlacedFrame::by_way_of(const PlacedFrame& other) const {

@@ -26,6 +26,7 @@ private:
     Homography camera_ = kIdentity;
     int times_ = 1;    // that the frame is larger than what is kept of it
     double error_ = 0; // that is typical of the direct road, in pixels of what is kept
+    bool crowded_ = false;
     std::optional<TileRegistration> tiles_;
 };
 

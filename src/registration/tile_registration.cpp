@@ -80,6 +80,7 @@ std::optional<TileRegistration::Found> TileRegistration::refine(const NoisePyram
     for (int finest = tiles_.levels() - 1; finest >= 0; --finest) {
         const Homography coarse = enlarged(plane.to_pixels(motion), 1.0 / (1 << (tiles_.levels() - 1)));
         const cv::Mat left_out = passing(pictures().back(), frame.back(), coarse, start.others);
+        if (!left_out.empty()) found.passing = cv::countNonZero(left_out) / static_cast<double>(left_out.total());
         for (int step = 0; step < kMostSteps; ++step) {
             const Motion before = motion;
             const MotionEquations equations = weigh(look(finest, frame, before, left_out), expect(before, begun));

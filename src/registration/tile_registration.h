@@ -49,8 +49,9 @@ public:
     const UnitPlane& plane() const { return tiles_.plane(); }
 
     struct Found {
-        Homography camera; // from level 0 of the reference to that of the frame
-        double error;      // that is typical of it, in pixels at the corners
+        Homography camera;  // from level 0 of the reference to that of the frame
+        double error;       // that is typical of it, in pixels at the corners
+        double passing = 0; // the share of the picture that goes another way
     };
     // Improves what is known to about a pixel of the coarsest level. Nothing when the frame shows no scene that lies
     // there. Several frames may be refined at once.

@@ -76,23 +76,47 @@ TEST(Registration, FollowsTheCameraAndNotWhoWalksBy) {
 }
 
 // They fill more of the picture than the faint wall behind them shows, and all of them go one way.
+cv::Mat wall_behind_crowd(const Homography& camera, int steps, double noise, int seed) {
+    cv::Mat image = faint_image({1024, 768}, camera, noise, seed, 0.02);
+    const cv::Point shift(static_cast<int>(camera[2]), static_cast<int>(camera[5]));
+    for (const cv::Point lamp : {cv::Point(140, 90), {420, 60}, {700, 110}, {930, 70}})
+        cv::circle(image, lamp + shift, 22, cv::Scalar(255), cv::FILLED);
+    cv::Mat people(image.size(), CV_8UC1, cv::Scalar(0));
+    for (int person = 0; person < 6; ++person)
+        for (int stripe = 0; stripe < 14; ++stripe)
+            cv::rectangle(people,
+                          cv::Rect(cv::Point(40 + 160 * person + steps, 200 + 40 * stripe) + shift, cv::Size(90, 20)),
+                          cv::Scalar(stripe % 3 == 0 ? 70 : 45), cv::FILLED);
+    cv::Mat grain(image.size(), CV_8UC1);
+    cv::RNG(static_cast<std::uint64_t>(seed + 1000)).fill(grain, cv::RNG::NORMAL, 20, noise);
+    cv::Mat(people + grain - 20).copyTo(image, people);
+    return image;
+}
+
 TEST(Registration, LampsTellWhichWayACrowdDoesNotGo) {
     const cv::Size size(1024, 768);
-    const auto with_crowd = [](cv::Mat image, int shift, int steps) {
-        for (const cv::Point lamp : {cv::Point(140, 90), {420, 60}, {700, 110}, {930, 70}})
-            cv::circle(image, lamp + cv::Point(shift, 0), 22, cv::Scalar(255), cv::FILLED);
-        for (int person = 0; person < 6; ++person)
-            for (int stripe = 0; stripe < 14; ++stripe)
-                cv::rectangle(image, cv::Rect(40 + 160 * person + shift + steps, 200 + 40 * stripe, 90, 20),
-                              cv::Scalar(stripe % 3 == 0 ? 70 : 45), cv::FILLED);
-        return image;
-    };
-    const Registration registration(with_crowd(faint_image(size, kIdentity, 3, 1, 0.02), 0, 0));
+    const Registration registration(wall_behind_crowd(kIdentity, 0, 3, 1));
     for (const int shift : {-16, 0, 20}) {
         const Homography truth = hand_shake(size, 0, shift, 0);
-        const auto found = registration.find(with_crowd(faint_image(size, truth, 3, 2, 0.02), shift, 32));
+        const auto found = registration.find(wall_behind_crowd(truth, 32, 3, 2));
         ASSERT_TRUE(found) << shift;
         EXPECT_LT(corner_error(*found, truth, size), 2) << shift;
+    }
+}
+
+// Between any two of the frames, the crowd is what can be seen best.
+TEST(Registration, FramesOfABurstDoNotSendEachOtherAfterACrowd) {
+    const cv::Size size(1024, 768);
+    std::vector<cv::Mat> images;
+    std::vector<Homography> truth;
+    for (int frame = 1; frame <= 5; ++frame) {
+        truth.push_back(hand_shake(size, 0, 7 * (frame % 3) - 6, 4 * (frame % 2)));
+        images.push_back(wall_behind_crowd(truth.back(), 30 + 6 * frame, 8, frame + 1));
+    }
+    const auto found = BurstRegistration(wall_behind_crowd(kIdentity, 0, 8, 1)).find(images);
+    for (std::size_t i = 0; i < images.size(); ++i) {
+        ASSERT_TRUE(found[i]) << i;
+        EXPECT_LT(corner_error(*found[i], truth[i], size), 2) << i;
     }
 }
 
