@@ -6,6 +6,7 @@
 #include "base/mat.h"
 #include "nyxa/deghost/face_light.h"
 #include "nyxa/deghost/ghost_area.h"
+#include "nyxa/deghost/hidden_lights.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/swaying_lights.h"
@@ -144,6 +145,28 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
         EXPECT_EQ(ghosts.at<std::uint8_t>(swaying / kThumbnailScale), 0);
         EXPECT_EQ(ghosts.at<std::uint8_t>(hidden / kThumbnailScale), 255);
     }
+}
+
+// A red sign, which clips in one colour alone.
+TEST(HiddenLights, AreCompletedFromWhatShows) {
+    const cv::Rect sign(10, 10, 40, 20), passer(30, 0, 12, 40);
+    const cv::Scalar dark(0.05, 0.05, 0.05, 0.05), red(3, 0.4, 0.4, 0.8);
+    cv::Mat reference(40, 60, CV_32FC4, dark), own(reference.size(), CV_8UC1, cv::Scalar(255));
+    reference(sign) = cv::Scalar(1, 0.4, 0.4, 0.8);
+    cv::Mat whole(reference.size(), CV_32FC4, dark);
+    whole(sign) = red;
+
+    cv::Mat hidden = whole.clone();
+    hidden(passer) = dark;
+    EXPECT_TRUE(complete_light(reference, own, hidden));
+    EXPECT_LT(cv::norm(hidden(sign), whole(sign), cv::NORM_INF), 0.1);
+
+    cv::Mat gone(reference.size(), CV_32FC4, dark); // it has moved away: nothing tells how bright it is
+    EXPECT_FALSE(complete_light(reference, own, gone));
+    EXPECT_LT(cv::norm(gone(sign), cv::Mat(sign.size(), CV_32FC4, dark), cv::NORM_INF), 0.01);
+
+    cv::Mat window(reference.size(), CV_32FC4, cv::Scalar::all(5)); // the red thing is somebody before it
+    EXPECT_FALSE(complete_light(reference, own, window));
 }
 
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {

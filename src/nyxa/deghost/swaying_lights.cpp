@@ -10,6 +10,7 @@
 
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "nyxa/deghost/hidden_lights.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -93,14 +94,6 @@ public:
         return cv::norm(reference_, way.move(darker_, static_cast<float>(cells_)), cv::NORM_L1);
     }
 
-    // Whether both show the same but for their rims: no other lamp beside this one, and nobody before it.
-    bool alike(const Way& way) const {
-        constexpr int kRim = 5; // pixels
-        cv::Mat differs = cv::abs(reference_ - way.move(darker_, static_cast<float>(cells_))) > 0.5;
-        cv::erode(differs, differs, cv::Mat::ones(kRim, kRim, CV_8U));
-        return cv::countNonZero(differs) == 0;
-    }
-
     // The best way without a turn, in whole pixels. All are tried, since one letter of a sign looks like the next.
     Way shift() const {
         const int reach =
@@ -163,9 +156,8 @@ std::optional<Way> find_way(const Comparison& difference) {
 
 constexpr int kCells = kThumbnailScale / 2; // for one thumbnail pixel
 
-// The cells of a frame that a lamp may cover there or in the reference.
-cv::Rect cells_around(const cv::Rect& box, const cv::Mat& frame) {
-    const int reach = reach_in(frame);
+// The cells of a frame that a lamp covers, with `reach` more on every side.
+cv::Rect cells_of(const cv::Rect& box, const cv::Mat& frame, int reach = 0) {
     return cv::Rect(kCells * box.x - reach, kCells * box.y - reach, kCells * box.width + 2 * reach,
                     kCells * box.height + 2 * reach) &
            cv::Rect(0, 0, frame.cols / 2, frame.rows / 2);
@@ -183,34 +175,25 @@ cv::Mat own_cells(const cv::Mat& numbers, int light, const cv::Rect& cells) {
     return own;
 }
 
-// Rows of one kind, even or odd, as pixels of two colours, so that each colour stays with its own.
-cv::Mat colour_pairs(cv::Mat& frame, int row) {
-    return {frame.rows / 2, frame.cols / 2, CV_16UC2, frame.ptr(row), 2 * frame.step};
-}
-
 // `gain` brings the frame to the brightness of the reference. Forgets the `settled` lights that don't come to their
 // place.
 void settle(cv::Mat& frame, const Lights& lights, const cv::Mat& reference, float white, float gain,
             std::vector<char>& settled) {
-    struct Patch {
-        cv::Mat rows[2]; // the even and the odd ones; empty when the light stays
-    };
-    std::vector<Patch> patches(lights.found.size()); // written when all neighbours have been read
-    parallel_each(static_cast<int>(patches.size()), [&](int i) {
-        const cv::Rect cells = cells_around(lights.found[static_cast<std::size_t>(i)].box, frame);
-        const Comparison comparison(clip_light(reference, cells, 1 / white), clip_light(frame, cells, gain / white),
-                                    reach_in(frame));
-        const std::optional<Way> way = find_way(comparison);
-        settled[static_cast<std::size_t>(i)] &= comparison.alike(way.value_or(Way()));
-        if (!way) return;
-        for (const int row : {0, 1})
-            patches[static_cast<std::size_t>(i)].rows[row] = way->move(colour_pairs(frame, row)(cells));
+    std::vector<cv::Mat> patches(lights.found.size()); // cells; written when all neighbours have been read
+    parallel_each(static_cast<int>(patches.size()), [&](int index) {
+        const auto i = static_cast<std::size_t>(index);
+        const cv::Rect cells = cells_of(lights.found[i].box, frame);
+        const cv::Rect around = cells_of(lights.found[i].box, frame, reach_in(frame));
+        const std::optional<Way> way = find_way(
+            {clip_light(reference, around, 1 / white), clip_light(frame, around, gain / white), reach_in(frame)});
+        patches[i] = way ? way->move(read_cells(frame, around, gain / white))(cells - around.tl()).clone()
+                         : read_cells(frame, cells, gain / white);
+        settled[i] &= complete_light(read_cells(reference, cells, 1 / white),
+                                     own_cells(lights.numbers, lights.found[i].number, cells), patches[i]);
     });
     for (std::size_t i = 0; i < patches.size(); ++i) {
-        if (patches[i].rows[0].empty()) continue;
-        const cv::Rect cells = cells_around(lights.found[i].box, frame);
-        const cv::Mat own = own_cells(lights.numbers, lights.found[i].number, cells);
-        for (const int row : {0, 1}) patches[i].rows[row].copyTo(colour_pairs(frame, row)(cells), own);
+        const cv::Rect cells = cells_of(lights.found[i].box, frame);
+        write_cells(patches[i], own_cells(lights.numbers, lights.found[i].number, cells), cells, gain / white, frame);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "base/enlarged_rows.h"
 #include "base/parallel.h"
 #include "base/tone_tables.h"
+#include "nyxa/deghost/hidden_lights.h"
 #include "nyxa/deghost/masks.h"
 
 namespace nyxe {
@@ -24,30 +25,6 @@ cv::Mat find_windows(const AlignedExposure& exposure) {
     return windows;
 }
 
-// Means of the known places, and between them what lies around: from ever larger areas. `light` is 0 where nothing is
-// known, and `known` between 0 and 1 (CV_32F).
-cv::Mat spread(const cv::Mat& light, const cv::Mat& known) {
-    constexpr float kEnough = 0.25f;
-    const cv::Size size = light.size();
-    cv::Mat around = cv::Mat::zeros(size, light.type());
-    if (size.width > 1 && size.height > 1) {
-        const cv::Size half((size.width + 1) / 2, (size.height + 1) / 2);
-        cv::Mat less_light, less_known;
-        cv::resize(light, less_light, half, 0, 0, cv::INTER_AREA);
-        cv::resize(known, less_known, half, 0, 0, cv::INTER_AREA);
-        cv::resize(spread(less_light, less_known), around, size, 0, 0, cv::INTER_LINEAR);
-    }
-    const int channels = light.channels();
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 0; x < size.width; ++x) {
-            const float have = known.at<float>(y, x);
-            const float lack = std::max(kEnough - have, 0.0f);
-            for (int i = channels * x; i < channels * (x + 1); ++i)
-                around.ptr<float>(y)[i] = (light.ptr<float>(y)[i] + lack * around.ptr<float>(y)[i]) / (have + lack);
-        }
-    return around;
-}
-
 // Raises the places in `hidden` to the light of the visible ones around them. The masks are thumbnails.
 template <class T> void fill(cv::Mat image, const cv::Mat& hidden, const cv::Mat& visible) {
     constexpr int kArea = 4; // thumbnail pixels on each side
@@ -60,7 +37,7 @@ template <class T> void fill(cv::Mat image, const cv::Mat& hidden, const cv::Mat
     light.convertTo(light, CV_32F);
     known.convertTo(known, CV_32F, 1.0 / 255);
     std::vector<cv::Mat> planes;
-    cv::split(spread(light, known), planes);
+    cv::split(spread_light(light, known), planes);
 
     const EnlargedPlane<std::uint8_t> shares(hidden, image.cols, image.rows);
     std::vector<EnlargedPlane<float>> lights;

@@ -70,8 +70,8 @@ ToneMap find_tone(const AlignedBracket& bracket, const _tag_RAWImage& merged, fl
                   const cv::Mat& fused) {
     const FaceLight& face = bracket.people.light;
     const ToneChoice tone =
-        choose_tone({bracket.reference().gray, bracket.masks.ghosts, merged.totalGain, merged.adrc_gain,
-                     merged.luxIndex, bracket.people.any, face.luminance, face.gain},
+        choose_tone({bracket.reference().gray, bracket.masks.moved, merged.totalGain, merged.adrc_gain, merged.luxIndex,
+                     bracket.people.any, face.luminance, face.gain},
                     tuning);
     return Single_Raw_HDR(
         fused, merged.bayer, bracket.people.mask,
