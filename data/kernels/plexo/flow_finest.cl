@@ -205,7 +205,9 @@ kernel void Knl_patch_trust(global const uchar* reference, global const uchar* f
 
     const float count = sums.z;
     const float gray = reference[(area.y + AREA / 2) * pitch + area.x + AREA / 2];
-    const float leeway = FLICKER * gray + CLIPPED_NOISE * sqrt(sums.y / count);
+    const float noise = sqrt(sums.y / count);
+    const float near_black = clamp(2.0f - 0.5f * gray / (noise + 0.1f), 0.0f, 1.0f); // none from 4 times the noise on
+    const float leeway = FLICKER * gray + CLIPPED_NOISE * near_black * noise;
     const float shift = fmax(fabs(sums.x) / count - leeway, 0.0f);
     const float clear = shift * shift * count * count / ((sums.y + 1.0f) * CLEAR_SHIFT);
     trust[row * level.cols + column] = 1.0f / (1.0f + clear * clear);

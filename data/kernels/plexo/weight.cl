@@ -112,10 +112,18 @@ float8 own_difference(global const int* difference, Shape shape, int x, int y) {
     return fmin(here, (above + here + below) * (1.0f / 3.0f));
 }
 
-#define OWN_EDGE 0.01f // of its steepness: what an edge itself would lose by being merged
+#define OWN_EDGE 0.01f  // of its steepness: what an edge itself would lose by being merged
+#define MOST_NOISE 2.2f // of the expected square around a pixel; counts half
 
-// How much of the frame counts, 0 to 1024: all of it where the difference is noise, nothing where it is far more. The
-// steep curve keeps faint ghosts out without a loss where nothing moves. `trust` is that in the patches of the flow.
+// Up to what leaves nothing of a weight.
+float8 fourth_power(float8 value) {
+    const float8 square = fmin(value * value, 1e4f);
+    return square * square;
+}
+
+// How much of the frame counts, 0 to 1024: all of it where the difference is noise, nothing where it is more. The mean
+// around a pixel tells the two apart so well that the curve is steep: it keeps faint ghosts out without a loss where
+// nothing moves. `trust` is that in the patches of the flow.
 kernel void Knl_Box_7x7_step2(global const int* sums, global const int* difference, global const float* noise,
                               global const short* lum, global short* weight, Shape shape, global const float* trust,
                               Grid patches) {
@@ -128,10 +136,8 @@ kernel void Knl_Box_7x7_step2(global const int* sums, global const int* differen
     const float8 expected = vload8(0, noise + at);
     const float8 found = convert_float8(around & ((1 << PIXEL_BIT) - 1)) / (FINE * pixels) +
                          OWN_EDGE * steepness(lum, shape, x, y) / expected;
-    const float8 excess = found * (1.0f / 2.5f); // 1: counts half
     const float8 own = own_difference(difference, shape, x, y) / (CLEAR * expected);
-    const float8 square = excess * excess, own_square = own * own;
-    const float8 doubt = (1.0f + square * square) * (1.0f + own_square * own_square);
+    const float8 doubt = (1.0f + fourth_power(fourth_power(found / MOST_NOISE))) * (1.0f + fourth_power(own));
     float4 left = 1024.0f, right = 1024.0f; // at most
     if (patches.cols > 0) {
         left *= between_points(trust, patches, x + 2, y);
