@@ -30,12 +30,16 @@ public:
           noise_(reference.width() / 2, reference.height() / 2) {
         constexpr double kEnough = 1024; // patches
         const int step = std::max(static_cast<int>(std::sqrt(grid_.count() / kEnough)), 1);
-        PatchStack alone(1);
-        for (int row = 0; row < grid_.rows; row += step)
-            for (int col = 0; col < grid_.cols; col += step) {
-                load_frame(reference_, col * kPatchStep, row * kPatchStep, 0, alone);
-                noise_.learn(col * kPatchStep, row * kPatchStep, alone);
-            }
+        std::vector<PatchNoise> noise(kGroups, noise_);
+        parallel_each(kGroups, [&](int group) {
+            PatchStack alone(1);
+            for (int row = group * step; row < grid_.rows; row += kGroups * step)
+                for (int col = 0; col < grid_.cols; col += step) {
+                    load_frame(reference_, col * kPatchStep, row * kPatchStep, 0, alone);
+                    noise[static_cast<std::size_t>(group)].learn(col * kPatchStep, row * kPatchStep, alone);
+                }
+        });
+        for (const PatchNoise& part : noise) noise_.learn(part);
         noise_.settle();
         std::vector<BlurMeter> meters(kGroups, BlurMeter(candidates.size() + 1));
         parallel_each(kGroups, [&](int group) {

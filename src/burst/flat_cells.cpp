@@ -4,8 +4,6 @@
 #include <cmath>
 #include <cstdlib>
 
-#include <opencv2/imgproc.hpp>
-
 #include "base/mat.h"
 #include "base/parallel.h"
 
@@ -14,6 +12,8 @@ namespace nyxe::burst {
 namespace {
 
 using Plane = View<const std::int16_t>;
+
+constexpr float kTrusted = 0.9f; // patches are, as a whole
 
 // Means over a quarter of a patch, in which each cell counts by its share. Its values lie `Step` apart; `size_of` tells
 // how much a difference counts.
@@ -107,41 +107,71 @@ private:
 // A quarter has few cells and looks up to twice as bad by chance, which its patch can tell.
 float by_chance(float quarter, float patch) { return std::clamp(patch, quarter, 2 * quarter); }
 
-} // namespace
+// Whether a patch that has this quarter is not trusted as a whole.
+bool doubtful(const std::vector<Candidate>& candidates, const PatchGrid& grid, int row, int col) {
+    for (int i = std::max(row - 1, 0); i <= std::min(row, grid.rows - 1); ++i)
+        for (int j = std::max(col - 1, 0); j <= std::min(col, grid.cols - 1); ++j)
+            for (const Candidate& candidate : candidates)
+                if (candidate.weights[grid.index(i, j)] < kTrusted) return true;
+    return false;
+}
 
-cv::Mat flat_cells(const cv::Mat& luminance, const NoiseModel& noise, const UsualSize& usual) {
+// For the quarter that begins at (x, y).
+template <class Scale>
+void find_flat(const Plane& luminance, int x, int y, const Scale& scale, const CornerNoise& corner,
+               View<std::uint8_t> flat) {
     // In units of the usual difference of two frames: how far neighbours lie apart by noise alone, and how much more
     // makes the cell count half.
     constexpr float kNoise = 3, kEdge = 5;
+    constexpr int kWithNeighbours = kPatchStep + 2;
+    std::array<std::array<std::int16_t, kPatchStep>, kWithNeighbours> low, high; // of three in a row
+    for (int i = 0; i < kWithNeighbours; ++i) {
+        const std::int16_t* from = luminance.row(std::clamp(y + i - 1, 0, luminance.height() - 1));
+        std::array<std::int16_t, kWithNeighbours> cells;
+        for (int k = 0; k < kWithNeighbours; ++k) cells[k] = from[std::clamp(x + k - 1, 0, luminance.width() - 1)];
+        for (int k = 0; k < kPatchStep; ++k) {
+            low[i][k] = std::min({cells[k], cells[k + 1], cells[k + 2]});
+            high[i][k] = std::max({cells[k], cells[k + 1], cells[k + 2]});
+        }
+    }
+    for (int i = 0; i < kPatchStep; ++i) {
+        const float less = 1 / std::sqrt(corner.at(x, y + i)); // about the same for all of them
+        for (int k = 0; k < kPatchStep; ++k) {
+            const int least = std::min({low[i][k], low[i + 1][k], low[i + 2][k]});
+            const int most = std::max({high[i][k], high[i + 1][k], high[i + 2][k]});
+            const float range = static_cast<float>(most - least) * scale[least] * less;
+            const float edge = std::max(range - kNoise, 0.0f) * (1 / kEdge);
+            flat.at(k, i) = static_cast<std::uint8_t>(kFlat / (1 + edge * edge * edge * edge) + 0.5f);
+        }
+    }
+}
+
+} // namespace
+
+cv::Mat flat_cells(const cv::Mat& luminance, const NoiseModel& noise, const UsualSize& usual,
+                   const std::vector<Candidate>& candidates) {
     constexpr int kLevels = 1024;
-    std::array<float, kLevels> scale;
+    std::array<float, kLevels> scale; // from a difference to units of the usual one
     for (int level = 0; level < kLevels; ++level) {
         const float mean = std::max(static_cast<float>(level), 1.0f);
         scale[level] = 1 / std::sqrt(usual.at(mean) * noise.variance(mean));
     }
-    cv::Mat least, most, flat(luminance.size(), CV_8UC1);
-    cv::erode(luminance, least, cv::Mat::ones(3, 3, CV_8U));
-    cv::dilate(luminance, most, cv::Mat::ones(3, 3, CV_8U));
+    const PatchGrid grid = PatchGrid::over(luminance.cols, luminance.rows);
     const CornerNoise corner(luminance.cols, luminance.rows);
-    parallel_rows(flat.rows, flat.cols, [&](int y) {
-        const auto* low = least.ptr<std::int16_t>(y);
-        const auto* high = most.ptr<std::int16_t>(y);
-        auto* to = flat.ptr<std::uint8_t>(y);
-        for (int begin = 0; begin < flat.cols; begin += kPatchStep) {
-            const float less = 1 / std::sqrt(corner.at(begin, y)); // the same for a few cells
-            for (int x = begin; x < std::min(begin + kPatchStep, flat.cols); ++x) {
-                const float range = static_cast<float>(high[x] - low[x]) * scale[low[x]] * less;
-                const float edge = std::max(range - kNoise, 0.0f) * (1 / kEdge);
-                to[x] = static_cast<std::uint8_t>(kFlat / (1 + edge * edge * edge * edge) + 0.5f);
+    const Plane cells = view_of<const std::int16_t>(luminance);
+    cv::Mat flat(luminance.size(), CV_8UC1, cv::Scalar(kFlat));
+    parallel_each(luminance.rows / kPatchStep, [&](int row) {
+        for (int col = 0; col < luminance.cols / kPatchStep; ++col)
+            if (doubtful(candidates, grid, row, col)) {
+                const int x = col * kPatchStep, y = row * kPatchStep;
+                find_flat(cells, x, y, scale, corner, view_of<std::uint8_t>(flat).part(x, y, kPatchStep, kPatchStep));
             }
-        }
     });
     return flat;
 }
 
 void weigh_quarters(const cv::Mat& luminance, View<const std::int16_t> reference, const cv::Mat& flat,
                     const NoiseModel& noise, const UsualDifferences& usual, std::vector<Candidate>& candidates) {
-    constexpr float kTrusted = 0.9f;
     const PatchGrid grid = PatchGrid::over(luminance.cols, luminance.rows);
     const QuarterJudge judge(luminance, reference, flat, noise, usual);
     for (Candidate& candidate : candidates) candidate.quarters.resize(candidate.weights.size());

@@ -23,8 +23,9 @@ struct UsualDifferences {
 constexpr int kFlat = 64;
 
 // How flat the reference is around each cell: kFlat where a shift by a part of a cell changes no more than noise does,
-// 0 at strong edges. CV_8UC1.
-cv::Mat flat_cells(const cv::Mat& luminance, const NoiseModel& noise, const UsualSize& usual);
+// 0 at strong edges. Only found in patches that are not trusted as a whole. CV_8UC1.
+cv::Mat flat_cells(const cv::Mat& luminance, const NoiseModel& noise, const UsualSize& usual,
+                   const std::vector<Candidate>& candidates);
 
 // Judges the quarters of patches that are not trusted as a whole, and their flat cells.
 void weigh_quarters(const cv::Mat& luminance, View<const std::int16_t> reference, const cv::Mat& flat,

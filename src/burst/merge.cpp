@@ -46,7 +46,7 @@ bool merge(const std::vector<Frame>& frames, const Settings& settings) {
     const UsualSize usual = weigh_by_luminance(frames[0].luminance, settings.noise, candidates);
     if (settings.domain == BlendDomain::kPixels) {
         const UsualDifferences differences = {usual, weigh_by_colour(frames[0].samples, settings.noise, candidates)};
-        const cv::Mat flat = flat_cells(frames[0].luminance, settings.noise, usual);
+        const cv::Mat flat = flat_cells(frames[0].luminance, settings.noise, usual, candidates);
         weigh_quarters(frames[0].luminance, frames[0].samples, flat, settings.noise, differences, candidates);
         blend_patches(frames[0].samples, flat, candidates);
     } else {

@@ -64,6 +64,7 @@ Difference colour_difference(const PatchMeans& means, const NoiseModel& noise);
 // stands still, and motion and texture only add: the quiet quarter knows.
 class UsualSize {
 public:
+    UsualSize() = default;
     explicit UsualSize(const std::vector<std::vector<Difference>>& frames); // of every patch
 
     float at(float mean) const { return sizes_[class_of(mean)]; }
@@ -75,7 +76,7 @@ private:
         return std::min<std::size_t>(std::ilogb(std::max(mean, 1.0f)), kClasses - 1);
     }
 
-    std::array<float, kClasses> sizes_;
+    std::array<float, kClasses> sizes_{};
 };
 
 // 1 for what is as usual, near 0 for what must have moved. Faint movers hide in the noise of single pixels, but not in

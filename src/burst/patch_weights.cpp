@@ -120,10 +120,11 @@ UsualSize weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, 
                 variance);
         });
     const UsualSize usual(differences);
-    for (std::size_t i = 0; i < candidates.size(); ++i) {
+    parallel_each(static_cast<int>(candidates.size()), [&](int frame) {
+        const auto i = static_cast<std::size_t>(frame);
         candidates[i].weights.clear();
         for (const Difference& difference : differences[i]) candidates[i].weights.push_back(trust(difference, usual));
-    }
+    });
     return usual;
 }
 
@@ -145,13 +146,18 @@ std::array<UsualSize, 4> weigh_by_colour(View<const std::int16_t> reference, con
                 differences[k][frame][patch] = colour_difference(
                     {mean(sums.reference[k]), mean(sums.other[k]), mean(sums.difference[k]), kPixels}, noise);
         });
-    const std::array<UsualSize, 4> usual = {UsualSize(differences[0]), UsualSize(differences[1]),
-                                            UsualSize(differences[2]), UsualSize(differences[3])};
-    for (std::size_t k = 0; k < 4; ++k)
-        for (std::size_t i = 0; i < candidates.size(); ++i)
-            for (std::size_t patch = 0; patch < differences[k][i].size(); ++patch)
+    std::array<UsualSize, 4> usual;
+    parallel_each(4, [&](int colour) {
+        const auto k = static_cast<std::size_t>(colour);
+        usual[k] = UsualSize(differences[k]);
+    });
+    parallel_each(static_cast<int>(candidates.size()), [&](int frame) {
+        const auto i = static_cast<std::size_t>(frame);
+        for (std::size_t k = 0; k < 4; ++k)
+            for (std::size_t patch = 0; patch < candidates[i].weights.size(); ++patch)
                 candidates[i].weights[patch] =
                     std::min(candidates[i].weights[patch], trust(differences[k][i][patch], usual[k]));
+    });
     return usual;
 }
 

@@ -12,8 +12,16 @@ void PatchNoise::learn(int x, int y, const PatchStack& patch) {
         found_[colour][stop_of(patch.mean(0, colour))].push_back(noise_in(patch.waves(0, colour)) / corner(x, y));
 }
 
-// Texture only adds to what patches show of it. Where the picture has too few patches of a brightness, its noise is that
-// of the darkest ones, or grows with the light.
+void PatchNoise::learn(const PatchNoise& other) {
+    for (std::size_t colour = 0; colour < 4; ++colour)
+        for (std::size_t stop = 0; stop < kStops; ++stop) {
+            const std::vector<float>& more = other.found_[colour][stop];
+            found_[colour][stop].insert(found_[colour][stop].end(), more.begin(), more.end());
+        }
+}
+
+// Texture only adds to what patches show of it. Where the picture has too few patches of a brightness, its noise is
+// that of the darkest ones, or grows with the light.
 void PatchNoise::settle() {
     constexpr double kCalm = 0.25;
     constexpr float kFromCalm = 1.1f;

@@ -18,6 +18,7 @@ public:
 
     // From what the first frame shows of a patch, whose first cell is given.
     void learn(int x, int y, const PatchStack& patch);
+    void learn(const PatchNoise& other);
     void settle();
 
     // The variance of its samples.
