@@ -33,7 +33,7 @@ float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& dar
     for (int y = 0; y < reference.brightest.rows; ++y) {
         const auto* bright = reference.brightest.ptr<std::uint8_t>(y);
         const auto *brighter = most.ptr<std::uint8_t>(y), *dimmer = least.ptr<std::uint8_t>(y);
-        const auto* moved = bracket.masks.ghosts.ptr<std::uint8_t>(y);
+        const auto* moved = bracket.masks.moved.ptr<std::uint8_t>(y);
         for (int x = 0; x < reference.brightest.cols; ++x) {
             if (moved[x] != 0) continue;
             const bool lit = bright[x] >= kClipped;
@@ -49,7 +49,7 @@ float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& dar
 float clipped_ghosts(const AlignedBracket& bracket) {
     constexpr float kMuch = 2;
     const AlignedExposure &reference = bracket.reference(), &darker = bracket.below_reference();
-    const cv::Mat& ghosts = bracket.masks.ghosts;
+    const cv::Mat& ghosts = bracket.masks.moved;
     const int clipped = cv::countNonZero((reference.brightest >= kClipped) & ghosts &
                                          ~as_bright_as_white(darker.brightest, reference.ev - darker.ev, kMuch));
     return static_cast<float>(clipped) / static_cast<float>(std::max(cv::countNonZero(ghosts), 1));
@@ -75,7 +75,7 @@ float different_parts(const _tag_RAWImage& reference, const _tag_RAWImage& merge
 } // namespace
 
 float ghost_share(const AlignedBracket& bracket) {
-    const cv::Mat& ghosts = bracket.masks.ghosts;
+    const cv::Mat& ghosts = bracket.masks.moved;
     return ghosts.empty() ? 0 : static_cast<float>(cv::countNonZero(ghosts)) / static_cast<float>(ghosts.total());
 }
 

@@ -20,12 +20,12 @@ namespace {
 // How far a lamp may have gone, in Bayer cells.
 int reach_in(const cv::Mat& frame) { return frame.cols / 128; }
 
-// What clips in the reference, with a rim, part by part. Windows, which are large, don't sway.
+// What clips in the reference, with a rim, part by part.
 struct Lights {
     explicit Lights(const cv::Mat& brightest) {
         constexpr int kClipped = 246;
         constexpr int kRim = 2;
-        constexpr int kLargest = 100; // parts of the picture
+        constexpr int kLargest = 10, kSways = 100; // parts of the picture: windows don't sway
         cv::Mat mask;
         cv::dilate(brightest > kClipped, mask, cv::Mat::ones(2 * kRim + 1, 2 * kRim + 1, CV_8U));
         cv::Mat boxes, centres;
@@ -34,13 +34,16 @@ struct Lights {
             const int* box = boxes.ptr<int>(i);
             if (box[cv::CC_STAT_AREA] > static_cast<int>(mask.total()) / kLargest) continue;
             found.push_back(
-                {i, {box[cv::CC_STAT_LEFT], box[cv::CC_STAT_TOP], box[cv::CC_STAT_WIDTH], box[cv::CC_STAT_HEIGHT]}});
+                {i,
+                 {box[cv::CC_STAT_LEFT], box[cv::CC_STAT_TOP], box[cv::CC_STAT_WIDTH], box[cv::CC_STAT_HEIGHT]},
+                 box[cv::CC_STAT_AREA] <= static_cast<int>(mask.total()) / kSways});
         }
     }
 
     struct Light {
         int number;
         cv::Rect box; // in thumbnail pixels
+        bool may_sway;
     };
     cv::Mat numbers; // CV_32SC1
     std::vector<Light> found;

@@ -55,6 +55,7 @@ public:
         Exposures aligned;
         aligned.bracket.exposures = get_warp_matrix(frames_).value();
         aligned.bracket.masks = calc_ghost_area(aligned.bracket.exposures, tuning_, reference().totalGain);
+        aligned.bracket.masks.moved = aligned.bracket.masks.ghosts; // no light is brought back to its place
         std::vector<cv::Mat> spares;
         aligned.darker = raw_warp(frames_, aligned.bracket.exposures, spares);
         uncover_windows(aligned.darker, aligned.bracket.exposures);
