@@ -80,17 +80,19 @@ void HandBlur::OclChoosePieces(const cv::Mat& small_gray) {
 
 void HandBlur::OclFindBlur(const OclMem& lum, const OclMem& reference, const OclMem& flow, float noise_scale) {
     way_ = {};
+    blurred_ = false;
     if (pieces_.empty()) return;
     if (!hand_) take_reference(reference, flow, noise_scale);
     const std::vector<cv::Mat> pieces = cut_pieces(lum, flow, 0, true);
     if (env_.failed()) return;
-    const cv::Point2f way = hand_->find(pieces);
-    const float squares = way.dot(way) - kAstray * kAstray;
-    if (squares <= 0) return;
-    way_ = way * std::sqrt(squares / way.dot(way));
+    way_ = hand_->find(pieces);
+    const float squares = way_.dot(way_) - kAstray * kAstray;
+    blurred_ = squares > 0;
+    if (!blurred_) return;
+    const cv::Point2f way = way_ * std::sqrt(squares / way_.dot(way_));
     ensure_size(env_, lumBlurred_, reference.rows, reference.cols, Elem::kI16);
     env_.launch("Knl_blur", "OclFindBlur", {(reference.cols + 7) / 8, reference.rows}, {32, 16}, reference, lumBlurred_,
-                shape_of(reference), as_argument(HandSteps(way_)));
+                shape_of(reference), as_argument(HandSteps(way)));
 }
 
 } // namespace nyxe::plexo

@@ -28,8 +28,11 @@ public:
     // `noise_scale` times the sensor's noise model.
     void OclFindBlur(const OclMem& lum, const OclMem& reference, const OclMem& flow, float noise_scale);
 
-    // Whether it did.
-    bool blurred() const { return way_ != cv::Point2f(); }
+    // Whether it did, beyond what errors of the flow look like.
+    bool blurred() const { return blurred_; }
+
+    // From one end of its way to the other, such errors included, in pixels of the luminance.
+    cv::Point2f way() const { return way_; }
 
     // The reference's luminance as if the hand had moved alike.
     const OclMem& blurred_reference() const { return lumBlurred_; }
@@ -44,6 +47,7 @@ private:
     OclMem pieceCorners_;           // i32: x and y of each
     std::optional<HandPath> hand_;
     cv::Point2f way_;
+    bool blurred_ = false;
     OclMem lumBlurred_;
 };
 

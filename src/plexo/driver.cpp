@@ -21,7 +21,7 @@ private:
 
 OclMfState::OclMfState(OclEnv& env, const plexo_tuning& param, void* output, int fd)
     : env_(env), param_(param), host_output_(output), luminance_(env, param_), search_(env, param_), blur_(env, param_),
-      weight_(env, param_), mean_(env, param_) {
+      weight_(env, param_), mean_(env, param_, weight_.cells()) {
     const int H = param.rows, W = param.cols;
     green_ = OclMem::OclMemCreate(env, H, W, Elem::kI16);
     flow_ = green_.viewed_as(env, H / 2, 2 * (W / 2), Elem::kF32);
@@ -98,8 +98,7 @@ void OclMfState::merge_frame(const HostFrame* next) {
         env_.wait_for_other_queue();
         search_.OclSearchMotion();
     }
-    if (has_frame_)
-        mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise(), blur_.blurred());
+    if (has_frame_) mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise(), blur_);
     if (next == nullptr) return;
 
     has_frame_ = true;

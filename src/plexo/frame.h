@@ -11,6 +11,9 @@ using ocl::OclEnv;
 using ocl::OclMem;
 using ocl::WorkSize;
 
+// Where any device lets a part of a buffer begin.
+constexpr std::size_t aligned(std::size_t bytes) { return (bytes + 4095) / 4096 * 4096; }
+
 struct Frame {
     OclMem lum; // H/2 x W/2 i16: luminance, 0..2047
     OclMem yuv; // H x 3W i16: Y, U and V

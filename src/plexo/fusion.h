@@ -1,7 +1,9 @@
 // The mean of the frames.
 #pragma once
 
+#include "plexo/blur.h"
 #include "plexo/frame.h"
+#include "plexo/kept_waves.h"
 #include "plexo/lost_detail.h"
 #include "plexo/plexo_tuning.h"
 
@@ -9,12 +11,13 @@ namespace nyxe::plexo {
 
 class FrameMean {
 public:
-    FrameMean(OclEnv& env, const plexo_tuning& param);
+    // `cells` is as large as a frame's samples, and free to use from one frame's weight to the next one's.
+    FrameMean(OclEnv& env, const plexo_tuning& param, const OclMem& cells);
 
     // Adds a frame where the flow leads to it, as much of it as the weight says; the first one to the reference.
-    // `blurred` says that the hand was seen to move in it.
+    // `hand` knows how the hand moved in it.
     void Fusion_25_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow, const OclMem& weight,
-                              const ExpectedNoise& noise, bool blurred);
+                              const ExpectedNoise& noise, const HandBlur& hand);
 
     // Writes B, G and R, in the frames' own bit depth: of the reference when no frame was added to it.
     // `spare` is as large as the reference, and free to use.
@@ -24,6 +27,7 @@ private:
     OclEnv& env_;
     const plexo_tuning& param_;
     int merged_ = 1; // frames, with the reference
+    KeptWaves kept_;
     LostDetail lost_;
     OclMem accum_; // H x 3W u16: Y, U and V
 };

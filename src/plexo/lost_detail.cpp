@@ -17,16 +17,6 @@ static_assert(kWaves == WAVE_PATCH && PatchNoise::kStops == NOISE_STOPS);
 constexpr std::size_t kCells = kWaves * kWaves;
 constexpr std::size_t kValues = 8; // of a cell: four colours of the reference, then of the mean of the others
 
-gpu::CellColours colours_of(std::uint32_t pattern) {
-    constexpr std::array<float, 3> kU = {1.772f, -0.344f, 0}, kV = {0, -0.714f, 1.402f}; // in blue, green and red
-    gpu::CellColours colours;
-    for (int place = 0; place < 4; ++place) {
-        colours.of_u[place] = kU[static_cast<std::size_t>(colour_at(pattern, place))];
-        colours.of_v[place] = kV[static_cast<std::size_t>(colour_at(pattern, place))];
-    }
-    return colours;
-}
-
 // The first cells of patches all over the picture.
 std::vector<cv::Point> choose_patches(int width, int height) {
     constexpr double kEnough = 1000;
@@ -63,9 +53,6 @@ struct Patches {
     }
 };
 
-// Where any device lets a part of a buffer begin.
-constexpr std::size_t aligned(std::size_t bytes) { return (bytes + 4095) / 4096 * 4096; }
-
 template <class Table> OclMem upload(OclEnv& env, const Table& table) {
     const OclMem memory = OclMem::OclMemCreate(env, 1, sizeof(table) / sizeof(float), Elem::kF32);
     memory.OclMemWrite(env, &table, sizeof(table));
@@ -75,7 +62,7 @@ template <class Table> OclMem upload(OclEnv& env, const Table& table) {
 } // namespace
 
 LostDetail::LostDetail(OclEnv& env, const plexo_tuning& param)
-    : env_(env), param_(param), colours_(colours_of(param.pattern)),
+    : env_(env), param_(param), colours_(cell_colours(param.pattern)),
       counted_(OclMem::OclMemCreate(env, param.halfRows, param.halfCols, Elem::kU16)) {}
 
 void LostDetail::count(const OclMem& weight, bool blurred) {
@@ -120,23 +107,27 @@ LostDetail::Findings LostDetail::look(const OclMem& reference, const OclMem& mea
     return found;
 }
 
-void LostDetail::restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const {
+void LostDetail::restore(const OclMem& reference, const OclMem& mean, const KeptWaves& kept,
+                         const OclMem& spare) const {
     constexpr int kSmall = 128; // cells across: such pictures have too few patches
     // Sharp frames that lie a little apart lose fine structure too.
     const float sharp = blurred_ ? 0.95f : 0.9f;
     if (frames_ == 0 || param_.halfCols < kSmall) return;
     const Findings found = look(reference, mean);
-    if (found.blur.kept() < sharp) give_back(found, reference, mean, spare);
+    if (found.blur.kept() < sharp) give_back(found, reference, mean, kept, spare);
 }
 
-void LostDetail::give_back(const Findings& found, const OclMem& reference, const OclMem& mean,
+void LostDetail::give_back(const Findings& found, const OclMem& reference, const OclMem& mean, const KeptWaves& kept,
                            const OclMem& spare) const {
     constexpr const char* kName = "give_back";
     constexpr WorkSize kLocal = {64, 4};
     const gpu::Shape yuv = shape_of(mean, 3), cells = shape_of(counted_);
     const OclMem back = spare.viewed_as(env_, cells.rows, 4 * cells.pitch, Elem::kI16);
     const OclMem products = spare.viewed_as(env_, cells.rows, 2 * cells.pitch, Elem::kF32, aligned(back.byte_size()));
-    const OclMem lost = upload(env_, found.blur.shown(1)), variance = upload(env_, found.noise.in_the_middle());
+    kept.see_reference(reference);
+    const KeptWaves::Best best = kept.best(found.blur.shown(1));
+    const OclMem blur = upload(env_, best.blur);
+    const OclMem variance = upload(env_, found.noise.in_the_middle());
     bool first = true;
     for (const int top : {-kWaves / 2, 0})
         for (const int left : {-kWaves / 2, 0}) {
@@ -144,8 +135,9 @@ void LostDetail::give_back(const Findings& found, const OclMem& reference, const
             const int down = (cells.rows - top + kWaves - 1) / kWaves;
             const int groups = (across * down + PATCHES_IN_GROUP - 1) / PATCHES_IN_GROUP;
             constexpr int kGroup = PATCHES_IN_GROUP * kWaves;
-            env_.launch("Knl_find_lost", kName, {groups * kGroup, 1}, {kGroup, 1}, reference, yuv, counted_, cells,
-                        frames_, colours_, gpu::WavePatches{across, left, top, first ? 1 : 0}, lost, variance, back);
+            env_.launch("Knl_find_lost", kName, {groups * kGroup, 1}, {kGroup, 1}, kept.cells(), best.cells,
+                        counted_, cells, frames_, gpu::WavePatches{across, left, top, first ? 1 : 0}, blur, variance,
+                        back);
             first = false;
         }
     env_.launch("Knl_compare_lost", kName, {cells.cols, cells.rows}, kLocal, reference, mean, yuv, back, cells,

@@ -1,5 +1,5 @@
 // Frames in which the hand moved take away noise in full, but the mean of them has lost what blur takes away. That is
-// given back from the reference, where it stands out from the noise.
+// given back from what the frames still show, where it stands out from the noise.
 #pragma once
 
 #include <vector>
@@ -7,6 +7,7 @@
 #include <opencv2/core.hpp>
 
 #include "plexo/frame.h"
+#include "plexo/kept_waves.h"
 #include "plexo/plexo_tuning.h"
 #include "raw/blur_meter.h"
 #include "raw/patch_noise.h"
@@ -21,7 +22,7 @@ public:
     void count(const OclMem& weight, bool blurred);
 
     // Does nothing to a mean that is as sharp as frames in a steady hand make it. `spare` is as large, and free to use.
-    void restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const;
+    void restore(const OclMem& reference, const OclMem& mean, const KeptWaves& kept, const OclMem& spare) const;
 
 private:
     // What patches from all over the picture tell.
@@ -33,7 +34,8 @@ private:
 
     std::vector<std::int16_t> cut_patches(const OclMem& reference, const OclMem& mean,
                                           const std::vector<cv::Point>& corners) const;
-    void give_back(const Findings& found, const OclMem& reference, const OclMem& mean, const OclMem& spare) const;
+    void give_back(const Findings& found, const OclMem& reference, const OclMem& mean, const KeptWaves& kept,
+                   const OclMem& spare) const;
 
     OclEnv& env_;
     const plexo_tuning& param_;

@@ -28,10 +28,13 @@ template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) 
 } // namespace
 
 FrameWeight::FrameWeight(OclEnv& env, const plexo_tuning& param) : env_(env), param_(param) {
-    const auto image = [&](Elem element) { return OclMem::OclMemCreate(env, param.halfRows, param.halfCols, element); };
-    noiseRef_ = image(Elem::kF32);
-    boxSum_ = image(Elem::kI32);
-    diff_ = image(Elem::kI32);
+    const int rows = param.halfRows, cols = param.halfCols;
+    noiseRef_ = OclMem::OclMemCreate(env, rows, cols, Elem::kF32);
+    const std::size_t half = aligned(noiseRef_.byte_size());
+    const OclMem both = OclMem::OclMemCreate(env, 1, static_cast<int>(half), Elem::kI16);
+    boxSum_ = both.viewed_as(env, rows, cols, Elem::kI32);
+    diff_ = both.viewed_as(env, rows, cols, Elem::kI32, half);
+    cells_ = both.viewed_as(env, rows, 4 * OclMem::row_pitch(cols), Elem::kI16);
 }
 
 // How much two frames differ by noise, against the sensor's noise model: the median over many short runs of pixels.

@@ -18,6 +18,10 @@ public:
     OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
                                 const MotionSearch& search, HandBlur& blur);
 
+    // H/2 x W/2 cells of four i16, with as many to a row as other images of that size have elements: memory that
+    // nothing needs between the weights of two frames.
+    const OclMem& cells() const { return cells_; }
+
     // Of this burst, once a frame has been compared.
     ExpectedNoise expected_noise() const { return {noiseRef_, noise_model(noise_scale_)}; }
 
@@ -33,8 +37,9 @@ private:
 
     // H/2 x W/2.
     OclMem noiseRef_; // f32: how much noise alone makes a frame differ from the reference
-    OclMem boxSum_;   // i32
-    OclMem diff_;     // i32: the squares of what a frame differs in
+    OclMem boxSum_;   // i32, in cells_
+    OclMem diff_;     // i32, likewise: the squares of what a frame differs in
+    OclMem cells_;
 };
 
 } // namespace nyxe::plexo

@@ -190,8 +190,8 @@ TEST(Burst, KeepsTheDetailOfItsOneSharpFrame) {
     const Score blurred = merge_and_score(gpu.engine, scene, settings);
     std::printf("still: %.2f dB, detail %.3f; blurred: %.2f dB, detail %.3f\n", still.score.gain, still.score.detail,
                 blurred.score.gain, blurred.score.detail);
-    EXPECT_GE(blurred.score.detail, 0.88 * still.score.detail);
-    EXPECT_GE(blurred.score.gain, 0.87 * still.score.gain);
+    EXPECT_GE(blurred.score.detail, 0.895 * still.score.detail);
+    EXPECT_GE(blurred.score.gain, 0.89 * still.score.gain);
 }
 
 TEST(Burst, LeavesNoGhosts) {

@@ -1,4 +1,5 @@
 // What the measure of blur looks at, and the reference as blurred as a frame.
+#include "number.clh"
 #include "vectors.clh"
 #include "way.clh"
 
@@ -44,6 +45,15 @@ float8 blurred_samples(global const short* image, Shape shape, int values, HandW
         sum += way_share(way, i) * (one + (other - one) * (part.x + part.y));
     }
     return sum;
+}
+
+// Brings the cells of a frame into the mean of `count` frames, blurred once more as they are already.
+kernel void Knl_keep(global const short* restrict cells, global short* restrict mean, Shape shape, HandWay way,
+                     int count) {
+    const int x = 8 * get_global_id(0), y = get_global_id(1);
+    global short* at = mean + y * shape.pitch + x;
+    const float8 before = convert_float8(vload8(0, at));
+    vstore8(nearest8(before + (blurred_samples(cells, shape, 4, way, x, y) - before) / count), 0, at);
 }
 
 // The reference's luminance as the hand would have blurred it. The way is as long as the frame's.

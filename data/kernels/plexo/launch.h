@@ -87,6 +87,13 @@ typedef struct {
     float of_u[4], of_v[4];
 } CellColours;
 
+// What blur does to a wave.
+typedef struct {
+    float lost;   // share that the mean of the frames beside the reference does not show
+    float signal; // what the mean of frames that count by what they show has of it, for 1 in the reference,
+    float noise;  // and the variance of its noise
+} WaveBlur;
+
 #define WAVE_PATCH 16      // cells across
 #define PATCHES_IN_GROUP 4 // of work items
 #define NOT_SHOWN -32768

@@ -1,7 +1,9 @@
 // The mean of the frames: each one is moved onto the reference and added where both show the same thing.
 
 #include "accumulator.clh"
+#include "cell_colours.clh"
 #include "launch.h"
+#include "number.clh"
 #include "vectors.clh"
 
 // Starts the mean with the reference.
@@ -49,12 +51,21 @@ float2 how_steep(float2 noise, NoiseModel model) {
     return clamp(noise / (light * light), 1.0f, 8.0f);
 }
 
+// What the sensor would see in two cells that show this. `upper` and `lower` are their rows.
+short8 two_cells(float16 upper, float16 lower, CellColours colours) {
+    const float4 left = colours_of(upper.lo, lower.lo, colours);
+    const float4 right = colours_of((float8)(upper.s6789, upper.sab, 0.0f, 0.0f),
+                                    (float8)(lower.s6789, lower.sab, 0.0f, 0.0f), colours);
+    return nearest8((float8)(left, right));
+}
+
 // Brings one frame into the mean, which is one of `count` frames then: `weight` / 1024 of the frame where the flow
 // found the pixel, the rest of the reference. The mean begins with the second frame. Flow and weight hold for a whole 2
-// x 2 cell. A work item takes two cells of a row, whose end has room for both.
+// x 2 cell. A work item takes two cells of a row, whose end has room for both. What it merges goes to `cells`, too, if
+// `wanted`.
 kernel void Knl_Fusion_25(global const short* frame, global const short* reference, global const float* flow,
                           global const ushort* weight, global const float* noise, NoiseModel model, global ushort* mean,
-                          MergeShapes shapes, int count) {
+                          MergeShapes shapes, int count, CellColours colours, global short* cells, int wanted) {
     const int cols = shapes.yuv.cols, rows = shapes.yuv.rows, pitch = shapes.yuv.pitch;
     const int x = get_global_id(0);
     const int y = get_global_id(1);
@@ -82,4 +93,7 @@ kernel void Knl_Fusion_25(global const short* frame, global const short* referen
     const float16 change0 = row0 + (row1 - row0) * part_y - own0, change1 = row1 + (row2 - row1) * part_y - own1;
     add_row(mean + to, own0, change0 * share, count);
     add_row(mean + to + pitch, own1, change1 * share, count);
+    if (wanted)
+        vstore8(two_cells(own0 + change0 * share, own1 + change1 * share, colours), x,
+                cells + 4 * y * shapes.lum.pitch);
 }
