@@ -25,7 +25,7 @@ struct Lights {
     explicit Lights(const cv::Mat& brightest) {
         constexpr int kClipped = 246;
         constexpr int kRim = 2;
-        constexpr int kLargest = 10, kSways = 100; // parts of the picture: windows don't sway
+        constexpr int kLargest = 40, kSways = 100; // parts of the picture: windows don't sway
         cv::Mat mask;
         cv::dilate(brightest > kClipped, mask, cv::Mat::ones(2 * kRim + 1, 2 * kRim + 1, CV_8U));
         cv::Mat boxes, centres;
