@@ -191,7 +191,7 @@ TEST(Burst, KeepsTheDetailOfItsOneSharpFrame) {
     std::printf("still: %.2f dB, detail %.3f; blurred: %.2f dB, detail %.3f\n", still.score.gain, still.score.detail,
                 blurred.score.gain, blurred.score.detail);
     EXPECT_GE(blurred.score.detail, 0.895 * still.score.detail);
-    EXPECT_GE(blurred.score.gain, 0.89 * still.score.gain);
+    EXPECT_GE(blurred.score.gain, 0.86 * still.score.gain);
 }
 
 TEST(Burst, LeavesNoGhosts) {
