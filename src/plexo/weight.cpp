@@ -101,7 +101,7 @@ OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& refere
                                          const MotionSearch& search, HandBlur& blur) {
     const bool first = noise_scale_ == 0;
     if (first) {
-        constexpr float kDivision = 0.35f; // at 8 the merge takes 1 dB less noise away
+        constexpr float kDivision = 0.27f; // at 8 the merge takes 1 dB less noise away
         compare(frame, reference, flow);
         noise_scale_ = measured_noise(reference.lum) * std::pow(param_.gainDivisor, -kDivision);
         expect_noise(noise_scale_);

@@ -113,7 +113,7 @@ float8 own_difference(global const int* difference, Shape shape, int x, int y) {
 }
 
 #define OWN_EDGE 0.01f  // of its steepness: what an edge itself would lose by being merged
-#define MOST_NOISE 2.6f // of the expected square around a pixel; counts half
+#define MOST_NOISE 2.2f // of the expected square around a pixel; counts half
 
 // Up to what leaves nothing of a weight.
 float8 fourth_power(float8 value) {
