@@ -31,9 +31,19 @@ void spread(const float* cells, float* rows, const UpnaLayer& layer, int side, i
 // One tile on its way through the network.
 class Network::Run {
 public:
-    Run(Network& network, const std::uint16_t* input) : alone_(network.lock_), network_(network), input_(input) {
+    Run(Network& network, const std::uint16_t* input) : network_(network), input_(input), desk_(take_desk(network)) {
         const TileShape shape = network.shape();
         share(shape.side, [&](Core&, int y) { read_input(network.input_, y, 1); });
+    }
+
+    Run(const Run&) = delete;
+    Run& operator=(const Run&) = delete;
+    ~Run() {
+        {
+            const std::lock_guard guard(network_.lock_);
+            network_.free_desks_.push_back(&desk_);
+        }
+        network_.freed_.notify_one();
     }
 
     void take(const Step& step) {
@@ -53,8 +63,16 @@ public:
     }
 
 private:
+    static Desk& take_desk(Network& network) {
+        std::unique_lock guard(network.lock_);
+        network.freed_.wait(guard, [&] { return !network.free_desks_.empty(); });
+        Desk* const desk = network.free_desks_.back();
+        network.free_desks_.pop_back();
+        return *desk;
+    }
+
     float* at(int result, const TileShape& shape, int row) const {
-        return values_of(network_.desk_.results) + network_.places_[static_cast<std::size_t>(result)] +
+        return values_of(desk_.results) + network_.places_[static_cast<std::size_t>(result)] +
                shape.rows(network_.edge_ + row);
     }
     Memory memory(const Memory::desc& desc, const float* values) const {
@@ -68,10 +86,10 @@ private:
             const OneThread one_thread;
             for (int core = begin; core < end; ++core)
                 for (int index = next++; index < count; index = next++)
-                    body(network_.desk_.cores[static_cast<std::size_t>(core)], index);
+                    body(desk_.cores[static_cast<std::size_t>(core)], index);
         };
         network_.threads_.run(
-            static_cast<int>(network_.desk_.cores.size()), 1,
+            static_cast<int>(desk_.cores.size()), 1,
             [](void* shared, int begin, int end) { (*static_cast<decltype(work)*>(shared))(begin, end); },
             const_cast<void*>(static_cast<const void*>(&work)));
     }
@@ -133,9 +151,9 @@ private:
         core.stream.wait();
     }
 
-    const std::lock_guard<std::mutex> alone_;
     Network& network_;
     const std::uint16_t* input_;
+    Desk& desk_;
 };
 
 void Network::run(const std::uint16_t* input, std::uint16_t* output) {

@@ -1,6 +1,8 @@
 // Runs the networks of "UPNA" blobs on the CPU.
 #pragma once
 
+#include <array>
+#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
@@ -32,7 +34,7 @@ public:
     int size() const { return size_; }
     int channels() const { return channels_; }
 
-    // One tile at a time, which all cores share. Samples are interleaved, 65535 stands for 1.
+    // All cores share a tile. Samples are interleaved, 65535 stands for 1.
     void run(const std::uint16_t* input, std::uint16_t* output);
 
 private:
@@ -91,8 +93,11 @@ private:
     int input_ = 0;
     int output_ = 0;
 
-    std::mutex lock_; // guards the desk, which there is once: results take much memory
-    Desk desk_;
+    static constexpr int kDesks = 2; // with a single one the cores would wait for each other after every layer
+    std::array<Desk, kDesks> desks_;
+    std::vector<Desk*> free_desks_;
+    std::mutex lock_; // guards the free ones
+    std::condition_variable freed_;
     nyxe::LoopThreads threads_;
 };
 

@@ -87,7 +87,10 @@ public:
         const auto needed = static_cast<Memory::dim>(places_.arrange());
         for (int result = 0; result < places_.count(); ++result) network_.places_.push_back(places_.place(result));
         network_.threads_.start();
-        set_up(network_.desk_, needed);
+        for (Desk& desk : network_.desks_) {
+            set_up(desk, needed);
+            network_.free_desks_.push_back(&desk);
+        }
     }
 
 private:
