@@ -55,10 +55,10 @@ struct Places {
         }
     }
 
-    // What lies further outside, or is not a number, lies outside.
+    // What lies before the frame, or is not a number, begins before pixel 0; what lies far behind it stays behind it.
     static double near_frame(double at) {
         constexpr double kFar = 1 << 30;
-        return at >= -1 ? std::min(at, kFar) : -1;
+        return at >= 0 ? std::min(at, kFar) : 0;
     }
 
     int column[kCount], row[kCount];
@@ -217,8 +217,7 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Homogra
             }
     }
     PictureTile tile;
-    const cv::Point2d centre = cv::Point2d(corner) + cv::Point2d(1, 1) * (0.5 * (kPictureTile - 1));
-    tile.centre = plane_.from_pixels(from_level(centre, level));
+    tile.centre = plane_.from_pixels(from_level(middle_from(corner), level));
     constexpr int kRuns = kPictureTile * kPictureTile / kRun;
     if (2 * sums.runs >= kRuns) set(tile, sums);
     return tile;

@@ -31,9 +31,10 @@ constexpr int kPictureTile = 32; // pixels
 
 // The first pixel of a tile of the grid, and the middle of a tile. Pixels at the border have no slope.
 inline cv::Point corner_of(cv::Point tile) { return tile * kPictureTile + cv::Point(1, 1); }
-inline cv::Point2d middle_of(cv::Point tile) {
-    return cv::Point2d(corner_of(tile)) + cv::Point2d(1, 1) * (0.5 * (kPictureTile - 1));
+inline cv::Point2d middle_from(cv::Point corner) {
+    return cv::Point2d(corner) + cv::Point2d(1, 1) * (0.5 * (kPictureTile - 1));
 }
+inline cv::Point2d middle_of(cv::Point tile) { return middle_from(corner_of(tile)); }
 
 // How far the frame lies away in one direction.
 struct Sight {

@@ -75,6 +75,22 @@ TEST(Registration, FollowsTheCameraAndNotWhoWalksBy) {
     }
 }
 
+TEST(PictureTiles, ReadNothingBesideTheFrame) {
+    const cv::Rect inside(40, 40, 100, 100);
+    cv::Mat image;
+    textured_image({180, 180}).convertTo(image, CV_32F);
+    const PictureTiles tiles(NoisePyramid{image(inside).clone()});
+    for (const cv::Point2d shift : {cv::Point2d(-1, 0), {0, -1}, {-1, -1}, {-0.5, -0.5}, {66, 66}}) {
+        double slopes[2];
+        for (const int beside : {0, 1}) {
+            cv::Mat surrounded(image.size(), CV_32FC1, cv::Scalar(1e6 * beside));
+            image(inside).copyTo(surrounded(inside));
+            slopes[beside] = tiles.compare(0, surrounded(inside), kIdentity, {1, 1}, shift).xx;
+        }
+        EXPECT_EQ(slopes[0], slopes[1]) << shift;
+    }
+}
+
 // They fill more of the picture than the faint wall behind them shows, and all of them go one way.
 cv::Mat wall_behind_crowd(const Homography& camera, int steps, double noise, int seed) {
     cv::Mat image = faint_image({1024, 768}, camera, noise, seed, 0.02);
