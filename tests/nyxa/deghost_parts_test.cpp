@@ -147,6 +147,16 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
     }
 }
 
+// A long neon tube of which only one end shows.
+TEST(HiddenLights, SpreadAlongNarrowAreas) {
+    for (const cv::Size size : {cv::Size(200, 6), cv::Size(6, 200)}) {
+        cv::Mat known = cv::Mat::zeros(size, CV_32FC1);
+        known(cv::Rect(0, 0, std::min(size.width, 20), std::min(size.height, 20))) = 1;
+        const cv::Mat light = spread_light(3 * known, known);
+        EXPECT_NEAR(light.at<float>(size.height - 1, size.width - 1), 3, 0.01) << size;
+    }
+}
+
 // A red sign, which clips in one colour alone.
 TEST(HiddenLights, AreCompletedFromWhatShows) {
     const cv::Rect sign(10, 10, 40, 20), passer(30, 0, 12, 40);

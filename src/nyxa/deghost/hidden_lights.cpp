@@ -2,16 +2,18 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 
 #include <opencv2/imgproc.hpp>
 
 namespace nyxe {
 
 cv::Mat spread_light(const cv::Mat& light, const cv::Mat& known) {
-    constexpr float kEnough = 0.25f;
     const cv::Size size = light.size();
+    const bool one_place = size.area() == 1;
+    const float enough = one_place ? std::numeric_limits<float>::min() : 0.25f; // nothing lies around all of it
     cv::Mat around = cv::Mat::zeros(size, light.type());
-    if (size.width > 1 && size.height > 1) {
+    if (!one_place) {
         const cv::Size half((size.width + 1) / 2, (size.height + 1) / 2);
         cv::Mat less_light, less_known;
         cv::resize(light, less_light, half, 0, 0, cv::INTER_AREA);
@@ -22,7 +24,7 @@ cv::Mat spread_light(const cv::Mat& light, const cv::Mat& known) {
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
             const float have = known.at<float>(y, x);
-            const float lack = std::max(kEnough - have, 0.0f);
+            const float lack = std::max(enough - have, 0.0f);
             for (int i = channels * x; i < channels * (x + 1); ++i)
                 around.ptr<float>(y)[i] = (light.ptr<float>(y)[i] + lack * around.ptr<float>(y)[i]) / (have + lack);
         }
