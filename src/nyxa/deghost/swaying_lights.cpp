@@ -25,25 +25,24 @@ struct Lights {
     explicit Lights(const cv::Mat& brightest) {
         constexpr int kClipped = 246;
         constexpr int kRim = 2;
-        constexpr int kLargest = 40, kSways = 100; // parts of the picture: windows don't sway
+        constexpr int kLargest = 40; // parts of the picture: windows stand still
+        constexpr int kWidest = 10;  // likewise: a chain of lamps across it is no single light, and takes much memory
         cv::Mat mask;
         cv::dilate(brightest > kClipped, mask, cv::Mat::ones(2 * kRim + 1, 2 * kRim + 1, CV_8U));
         cv::Mat boxes, centres;
         const int count = cv::connectedComponentsWithStats(mask, numbers, boxes, centres);
         for (int i = 1; i < count; ++i) {
             const int* box = boxes.ptr<int>(i);
-            if (box[cv::CC_STAT_AREA] > static_cast<int>(mask.total()) / kLargest) continue;
-            found.push_back(
-                {i,
-                 {box[cv::CC_STAT_LEFT], box[cv::CC_STAT_TOP], box[cv::CC_STAT_WIDTH], box[cv::CC_STAT_HEIGHT]},
-                 box[cv::CC_STAT_AREA] <= static_cast<int>(mask.total()) / kSways});
+            const cv::Rect around(box[cv::CC_STAT_LEFT], box[cv::CC_STAT_TOP], box[cv::CC_STAT_WIDTH],
+                                  box[cv::CC_STAT_HEIGHT]);
+            const int all = static_cast<int>(mask.total());
+            if (box[cv::CC_STAT_AREA] <= all / kLargest && around.area() <= all / kWidest) found.push_back({i, around});
         }
     }
 
     struct Light {
         int number;
         cv::Rect box; // in thumbnail pixels
-        bool may_sway;
     };
     cv::Mat numbers; // CV_32SC1
     std::vector<Light> found;
