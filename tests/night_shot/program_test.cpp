@@ -10,6 +10,7 @@
 #include <nlohmann/json.hpp>
 
 #include "capture/folder.h"
+#include "night_shot/shot.h"
 #include "simulator/capture.h"
 
 namespace nyxe::tools {
@@ -75,6 +76,23 @@ TEST_F(Program, SaysInOneLineWhatIsWrong) {
         EXPECT_EQ(text.find('\n'), text.size() - 1) << text;
     }
     EXPECT_FALSE(fs::exists(folder_ / "out"));
+}
+
+// Cameras often leave room behind each row.
+TEST(Engine, LooksAtNothingBetweenRows) {
+    sim::CaptureSettings settings;
+    settings.exposures = {{-2}, {}, {}};
+    const sim::SimulatedCapture tight = sim::simulate(sim::street_scene(640, 528), settings);
+    settings.padding = 7;
+    const sim::SimulatedCapture padded = sim::simulate(sim::street_scene(640, 528), settings);
+    Options options;
+    for (const MergeMode mode : {MergeMode::kPlexo, MergeMode::kVanto}) {
+        options.merge = mode;
+        Capture first = tight, second = padded;
+        const Shot expected = shoot_with_engine(first, options);
+        ASSERT_EQ(expected.record.ending, Ending::kFused);
+        EXPECT_EQ(shoot_with_engine(second, options).samples, expected.samples);
+    }
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 
 #include "api/frame_record.h"
 #include "api/input_check.h"
+#include "api/plane_copy.h"
 #include "api/settings.h"
 #include "api/working_memory.h"
 #include "night_shot/shot.h"
@@ -51,6 +52,12 @@ int check(Capture& capture, bool only_merge) {
     return check_lens_shading(capture.frames[0].info);
 }
 
+// The engine takes tight rows alone.
+void close_gaps(Capture& capture) {
+    for (int i = 0; i < static_cast<int>(capture.frames.size()); ++i) nyxe::close_gaps(capture.descriptor(i));
+    capture.pitch = 2 * capture.width;
+}
+
 } // namespace
 
 Shot shoot_with_engine(Capture& capture, const Options& options) {
@@ -65,6 +72,7 @@ Shot shoot_with_engine(Capture& capture, const Options& options) {
         return shot;
     }
     OvlxImage output = output_image(capture, shot.samples);
+    close_gaps(capture);
     const std::vector<_tag_RAWImage> frames = capture.records();
 
     Engine* engine = nullptr;
