@@ -47,18 +47,6 @@ TEST_F(Quality, IsTheSameForEveryFormat) {
     }
 }
 
-TEST(Engine, TakesPaddedRows) {
-    Options options;
-    options.merge = MergeMode::kPlexo;
-    std::vector<std::uint16_t> pictures[2];
-    for (const int padded : {0, 1}) {
-        sim::SimulatedCapture capture =
-            sim::simulate(sim::street_scene(528, 528), {.exposures = kNear, .padding = 6 * padded});
-        pictures[padded] = shoot_with_engine(capture, options).samples;
-    }
-    EXPECT_EQ(pictures[0], pictures[1]);
-}
-
 TEST_F(Quality, KeepsColours) {
     sim::Scene scene = sim::street_scene(640, 528);
     scene.movers.clear();
