@@ -8,7 +8,7 @@
 
 namespace nyxe::plexo {
 
-using raw::kWaves;
+using raw::at, raw::kWaves;
 
 namespace {
 
@@ -62,13 +62,11 @@ void KeptWaves::see_reference(const OclMem& reference) const { see_cells(referen
 void KeptWaves::add(cv::Point2f way) {
     // A frame without blur is a way of half a step.
     const HandSteps steps(way == cv::Point2f() ? cv::Point2f(0.5f, 0) : way);
-    for (int down = 0; down < kHalf; ++down)
-        for (int across = 1 - kHalf; across < kHalf; ++across) {
-            const float left = left_by(steps, down, across);
-            const auto row = static_cast<std::size_t>(down), column = static_cast<std::size_t>(kHalf + across);
-            once_[row][column] += left;
-            twice_[row][column] += left * left;
-        }
+    raw::each_wave([&](int down, int across) {
+        const float left = left_by(steps, down, across);
+        at(once_, down, across) += left;
+        at(twice_, down, across) += left * left;
+    });
     const gpu::Shape shape = {4 * param_.halfCols, param_.halfRows, mean_.pitch};
     env_.launch("Knl_keep", "keep", {(shape.cols + 7) / 8, shape.rows}, {32, 16}, cells_, mean_, shape,
                 as_argument(steps), ++frames_);
@@ -80,14 +78,13 @@ bool KeptWaves::explains(const raw::WaveTable& shown) const {
     constexpr int kSlow = 4, kFast = 36; // periods a patch, squared: such waves are clear, and blur weakens them
     const auto others = static_cast<float>(frames_ - 1);
     float found = 0, expected = 0;
-    for (int down = 0; down < kHalf; ++down)
-        for (int across = 1 - kHalf; across < kHalf; ++across) {
-            const int periods = down * down + across * across;
-            if (periods < kSlow || periods > kFast) continue;
-            const auto row = static_cast<std::size_t>(down), column = static_cast<std::size_t>(kHalf + across);
-            found += once_[row][column] * others * shown[row][column];
-            expected += once_[row][column] * once_[row][column];
-        }
+    raw::each_wave([&](int down, int across) {
+        const int periods = down * down + across * across;
+        if (periods < kSlow || periods > kFast) return;
+        const float once = at(once_, down, across);
+        found += once * others * at(shown, down, across);
+        expected += once * once;
+    });
     return found > kMost * expected;
 }
 

@@ -8,21 +8,6 @@ namespace nyxe::raw {
 
 namespace {
 
-constexpr int kHalf = kWaves / 2;
-
-template <class Body> void each_wave(Body&& body) {
-    for (int down = 0; down < kHalf; ++down)
-        for (int across = 1 - kHalf; across < kHalf; ++across)
-            if (down != 0 || across != 0) body(down, across);
-}
-
-float& at(WaveTable& table, int down, int across) {
-    return table[static_cast<std::size_t>(down)][static_cast<std::size_t>(kHalf + across)];
-}
-float at(const WaveTable& table, int down, int across) {
-    return table[static_cast<std::size_t>(down)][static_cast<std::size_t>(kHalf + across)];
-}
-
 // Pictures have the less structure the finer it is, about by the square.
 float fineness(int down, int across) { return static_cast<float>(down * down + across * across); }
 

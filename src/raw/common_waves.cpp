@@ -15,16 +15,13 @@ struct Turns {
 
     Turns() {
         for (std::size_t place = 0; place < 4; ++place)
-            for (int down = 0; down < kHalf; ++down)
-                for (int across = 1 - kHalf; across < kHalf; ++across) {
-                    if (down == 0 && across == 0) continue; // no wave
-                    const int steps = down * static_cast<int>(place / 2) + across * static_cast<int>(place % 2);
-                    const float angle = std::numbers::pi_v<float> * static_cast<float>(steps) / kWaves;
-                    const float scale = down != 0 && across != 0 ? std::numbers::sqrt2_v<float> / 2 : 1.0f;
-                    const auto row = static_cast<std::size_t>(down), column = static_cast<std::size_t>(kHalf + across);
-                    cosine[place][row][column] = scale * std::cos(angle);
-                    sine[place][row][column] = scale * std::sin(angle);
-                }
+            each_wave([&](int down, int across) {
+                const int steps = down * static_cast<int>(place / 2) + across * static_cast<int>(place % 2);
+                const float angle = std::numbers::pi_v<float> * static_cast<float>(steps) / kWaves;
+                const float scale = down != 0 && across != 0 ? std::numbers::sqrt2_v<float> / 2 : 1.0f;
+                at(cosine[place], down, across) = scale * std::cos(angle);
+                at(sine[place], down, across) = scale * std::sin(angle);
+            });
     }
 };
 

@@ -12,6 +12,21 @@ namespace nyxe::raw {
 // Waves run down by 0 to 7 periods a patch and across by -7 to 7, from column 1 on.
 using WaveTable = std::array<std::array<float, kWaves>, kWaves / 2>;
 
+inline float& at(WaveTable& table, int down, int across) {
+    return table[static_cast<std::size_t>(down)][static_cast<std::size_t>(kWaves / 2 + across)];
+}
+inline float at(const WaveTable& table, int down, int across) {
+    return table[static_cast<std::size_t>(down)][static_cast<std::size_t>(kWaves / 2 + across)];
+}
+
+// Calls body(down, across) for each wave, but not for the constant.
+template <class Body> void each_wave(Body&& body) {
+    constexpr int kHalf = kWaves / 2;
+    for (int down = 0; down < kHalf; ++down)
+        for (int across = 1 - kHalf; across < kHalf; ++across)
+            if (down != 0 || across != 0) body(down, across);
+}
+
 // The waves of one frame's patch, in units of the noise and as the first place of the cell sees them.
 class CommonWaves {
 public:
@@ -42,11 +57,10 @@ template <class Weigh> WaveTable with_neighbours(const WaveTable& from, Weigh&& 
                     if ((x == 0 && y == 0) || x <= -kHalf || x >= kHalf) continue;
                     const float weight = static_cast<float>((y == down ? 2 : 1) * (x == across ? 2 : 1)) * weigh(y, x);
                     // What runs down by -1 is what runs down by 1, seen from the other end.
-                    sum += weight * from[static_cast<std::size_t>(y < 0 ? -y : y)]
-                                        [static_cast<std::size_t>(kHalf + (y < 0 ? -x : x))];
+                    sum += weight * (y < 0 ? at(from, -y, -x) : at(from, y, x));
                     weights += weight;
                 }
-            to[static_cast<std::size_t>(down)][static_cast<std::size_t>(kHalf + across)] = sum / weights;
+            at(to, down, across) = sum / weights;
         }
     return to;
 }

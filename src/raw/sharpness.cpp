@@ -14,6 +14,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/bayer.h"
+#include "base/median.h"
 #include "base/parallel.h"
 
 namespace nyxe {
@@ -233,12 +234,6 @@ private:
         if (usual <= 0) return std::vector<double>(light.size(), 1);
         for (double& own : light) own = own > kCovered * usual ? own / usual : std::numeric_limits<double>::infinity();
         return light;
-    }
-
-    static double median(std::vector<double>& values) {
-        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-        std::nth_element(values.begin(), middle, values.end());
-        return *middle;
     }
 
     std::vector<Bands> structure_;

@@ -56,6 +56,57 @@ float column_strength(local const float4 (*patch)[WAVE_PATCH], float4 level, flo
     return sum * (1.0f / (4 * 4 * HALF * HALF)); // four colours, in which the noise of a wave is a quarter
 }
 
+// The work items of a patch take it apart together, `i` being one of its columns or rows. `level` is left out: it would
+// leak into the slow waves.
+void take_apart(local float4 (*patch)[WAVE_PATCH], float4 level, int i) {
+    Cells values;
+    for (int y = 0; y < WAVE_PATCH; ++y) values[y] = patch[y][i] - level;
+    to_waves(values);
+    for (int y = 0; y < WAVE_PATCH; ++y) patch[y][i] = values[y];
+    barrier(CLK_LOCAL_MEM_FENCE);
+    for (int x = 0; x < WAVE_PATCH; ++x) values[x] = patch[i][x];
+    to_waves(values);
+    for (int x = 0; x < WAVE_PATCH; ++x) patch[i][x] = values[x];
+    barrier(CLK_LOCAL_MEM_FENCE);
+}
+
+// And together again: `row` gets the cells of row `i`.
+void put_together(local float4 (*waves)[WAVE_PATCH], int i, Cells row) {
+    for (int y = 0; y < WAVE_PATCH; ++y) row[y] = waves[y][i];
+    from_waves(row);
+    for (int y = 0; y < WAVE_PATCH; ++y) waves[y][i] = row[y];
+    barrier(CLK_LOCAL_MEM_FENCE);
+    for (int x = 0; x < WAVE_PATCH; ++x) row[x] = waves[i][x];
+    from_waves(row);
+}
+
+// What one column of waves shows of the patch's structure, beside the noise.
+float4 products_in(local const float4 (*waves)[WAVE_PATCH], float4 clear, int column) {
+    float4 sum = 0.0f;
+    const int across = column - HALF;
+    for (int down = 0; down < HALF; ++down)
+        if (column > 0 && down * down + across * across >= FINE)
+            sum += product_of(fair_wave_at(waves, down, across), clear, down, across);
+    return sum;
+}
+
+// How strong the waves of a column are beside the noise: of the reference `alone`, or of a mean of blurred frames.
+void find_strengths(local const float4 (*waves)[WAVE_PATCH], float4 clear, bool alone, global const WaveBlur* blur,
+                    Tint tint, int column, local float2 (*strengths)[WAVE_ROW + 2]) {
+    const int across = column - HALF;
+    for (int down = 0; down < HALF; ++down) {
+        const bool wave = column > 0 && down + abs(across) > 0;
+        const float4 clearer = alone ? clear : clear / blur[down * WAVE_ROW + column].noise;
+        strengths[down + 1][column + 1] =
+            wave ? strength_of(fair_wave_at(waves, down, across), clearer, tint, down, across) : 0.0f;
+    }
+    // What runs down by -1 is what runs down by 1, seen from the other end. All else around them is empty.
+    strengths[0][WAVE_ROW + 1 - column] = strengths[2][column + 1];
+    strengths[0][1] = 0.0f;
+    strengths[HALF + 1][column + 1] = 0.0f;
+    if (column < HALF + 2) strengths[column][WAVE_ROW + 1] = 0.0f;
+}
+
 // Finds what the frames show of the waves that the mean has lost, as much as they count: `kept` is the mean of frames
 // that count in each wave by what they show, and the reference takes its place where structure is strong. Patches that
 // overlap belong to different launches, which add up. A patch has WAVE_PATCH work items: one for each column of its
@@ -85,7 +136,6 @@ Knl_find_lost(global const short* reference, global const short* kept, global co
     all_sums[own][i] = window(i) * sum;
     barrier(CLK_LOCAL_MEM_FENCE);
 
-    // The mean would leak into the slow waves.
     float4 level = 0.0f;
     for (int x = 0; x < WAVE_PATCH; ++x) level += all_sums[own][x];
     level *= 1.0f / (WINDOW_SUM * WINDOW_SUM);
@@ -100,35 +150,12 @@ Knl_find_lost(global const short* reference, global const short* kept, global co
         for (int y = 0; y < WAVE_PATCH; ++y)
             waves[y][i] = convert_float4(vload4(inside(top + y, cells.rows) * cells.pitch + column, reference));
 
-    Cells values;
-    for (int y = 0; y < WAVE_PATCH; ++y) values[y] = waves[y][i] - level;
-    to_waves(values);
-    for (int y = 0; y < WAVE_PATCH; ++y) waves[y][i] = values[y];
-    barrier(CLK_LOCAL_MEM_FENCE);
-    for (int x = 0; x < WAVE_PATCH; ++x) values[x] = waves[i][x];
-    to_waves(values);
-    for (int x = 0; x < WAVE_PATCH; ++x) waves[i][x] = values[x];
-    barrier(CLK_LOCAL_MEM_FENCE);
-
-    float4 share = 0.0f;
-    for (int down = 0; down < HALF; ++down)
-        if (i > 0 && down * down + (i - HALF) * (i - HALF) >= FINE)
-            share += product_of(fair_wave_at(waves, down, i - HALF), clear, down, i - HALF);
-    all_sums[own][i] = share;
+    take_apart(waves, level, i);
+    all_sums[own][i] = products_in(waves, clear, i);
     barrier(CLK_LOCAL_MEM_FENCE);
     const Tint tint = tint_of(colours_in(all_sums[own]), clear);
 
-    for (int down = 0; down < HALF; ++down) {
-        const bool wave = i > 0 && down + abs(i - HALF) > 0;
-        const float4 clearer = alone ? clear : clear / blur[down * WAVE_ROW + i].noise;
-        strengths[down + 1][i + 1] =
-            wave ? strength_of(fair_wave_at(waves, down, i - HALF), clearer, tint, down, i - HALF) : 0.0f;
-    }
-    // What runs down by -1 is what runs down by 1, seen from the other end. All else around them is empty.
-    strengths[0][WAVE_ROW + 1 - i] = strengths[2][i + 1];
-    strengths[0][1] = 0.0f;
-    strengths[HALF + 1][i + 1] = 0.0f;
-    if (i < HALF + 2) strengths[i][WAVE_ROW + 1] = 0.0f;
+    find_strengths(waves, clear, alone, blur, tint, i, strengths);
     barrier(CLK_LOCAL_MEM_FENCE);
 
     for (int down = 0; down < HALF; ++down) {
@@ -141,13 +168,8 @@ Knl_find_lost(global const short* reference, global const short* kept, global co
         for (int down = 0; down <= HALF; ++down) weaken(waves, all_kept[own], tint, down, i);
     barrier(CLK_LOCAL_MEM_FENCE);
 
-    for (int y = 0; y < WAVE_PATCH; ++y) values[y] = waves[y][i];
-    from_waves(values);
-    for (int y = 0; y < WAVE_PATCH; ++y) waves[y][i] = values[y];
-    barrier(CLK_LOCAL_MEM_FENCE);
-    for (int x = 0; x < WAVE_PATCH; ++x) values[x] = waves[i][x];
-    from_waves(values);
-
+    Cells values;
+    put_together(waves, i, values);
     const int y = top + i;
     if (y < 0 || y >= cells.rows) return;
     const float scale = BACK_STEPS / (1024.0f * (others + 1));
