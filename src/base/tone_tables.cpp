@@ -33,4 +33,9 @@ const ToneTable& dro_degamma_lut() {
     return table;
 }
 
+float light_of(std::uint8_t code) {
+    constexpr float kWhite = 4095;
+    return static_cast<float>(dro_degamma_lut()[std::size_t{4} * code + 3]) / kWhite;
+}
+
 } // namespace nyxe

@@ -15,4 +15,7 @@ const ToneTable& dro_gamma_lut();
 // From 10-bit encoded to 12-bit linear values: the way back, up to rounding.
 const ToneTable& dro_degamma_lut();
 
+// The light that a thumbnail's code stands for; 1 is white.
+float light_of(std::uint8_t code);
+
 } // namespace nyxe

@@ -22,13 +22,10 @@ constexpr int kClipped = 250; // in thumbnails
 // darkness there, or lights where the reference has none.
 float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& darker) {
     const AlignedExposure& reference = bracket.reference();
-    const float to_reference = std::exp2(reference.ev - darker.ev) / 4095;
+    const float to_reference = std::exp2(reference.ev - darker.ev);
     cv::Mat most, least; // around each place: the exposures never lie on each other to the pixel
     cv::dilate(darker.brightest, most, {});
     cv::erode(darker.brightest, least, {});
-    const auto light_of = [&](std::uint8_t code) {
-        return to_reference * static_cast<float>(dro_degamma_lut()[std::size_t{4} * code + 3]);
-    };
     int lights = 0, misplaced = 0;
     for (int y = 0; y < reference.brightest.rows; ++y) {
         const auto* bright = reference.brightest.ptr<std::uint8_t>(y);
@@ -38,7 +35,7 @@ float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& dar
             if (moved[x] != 0) continue;
             const bool lit = bright[x] >= kClipped;
             lights += lit;
-            misplaced += lit ? light_of(brighter[x]) < 0.5f : light_of(dimmer[x]) > 2;
+            misplaced += lit ? to_reference * light_of(brighter[x]) < 0.5f : to_reference * light_of(dimmer[x]) > 2;
         }
     }
     return static_cast<float>(misplaced) / static_cast<float>(std::max(lights, 1));

@@ -62,8 +62,8 @@ template <class T> void fill(cv::Mat image, const cv::Mat& hidden, const cv::Mat
 
 cv::Mat as_bright_as_white(const cv::Mat& thumbnail, float stops_below, float share) {
     const float least = share * std::exp2(-stops_below);
-    int code = 0;
-    while (code < 255 && static_cast<float>(dro_degamma_lut()[std::size_t{4} * code + 2]) / 4095 < least) ++code;
+    std::uint8_t code = 0;
+    while (code < 255 && light_of(code) < least) ++code;
     return thumbnail >= code;
 }
 

@@ -129,9 +129,7 @@ constexpr int kReduction = 8; // from thumbnails to maps of brightness
 cv::Mat linear_light(const cv::Mat& codes) {
     cv::Mat light(codes.size(), CV_32FC1);
     for (int y = 0; y < codes.rows; ++y)
-        for (int x = 0; x < codes.cols; ++x)
-            light.at<float>(y, x) =
-                static_cast<float>(dro_degamma_lut()[std::size_t{4} * codes.at<std::uint8_t>(y, x) + 3]) / 4095;
+        for (int x = 0; x < codes.cols; ++x) light.at<float>(y, x) = light_of(codes.at<std::uint8_t>(y, x));
     return light;
 }
 

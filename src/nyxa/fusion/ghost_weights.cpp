@@ -17,8 +17,7 @@ namespace {
 // Linear light of a thumbnail, a little smoothed against noise.
 cv::Mat linear_light(const cv::Mat& thumbnail) {
     std::array<float, 256> table;
-    for (std::size_t i = 0; i < table.size(); ++i)
-        table[i] = static_cast<float>(dro_degamma_lut()[std::min<std::size_t>(4 * i + 2, 1023)]) / 4095;
+    for (std::size_t i = 0; i < table.size(); ++i) table[i] = light_of(static_cast<std::uint8_t>(i));
     cv::Mat light(thumbnail.size(), CV_32FC1);
     parallel_rows(light.rows, light.cols, [&](int y) {
         const auto* in = thumbnail.ptr<std::uint8_t>(y);
