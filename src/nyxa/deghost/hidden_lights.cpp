@@ -49,16 +49,23 @@ void write_cells(const cv::Mat& colours, const cv::Mat& where, const cv::Rect& c
                     cv::saturate_cast<std::uint16_t>(colours.at<cv::Vec4f>(y, x)[i] / gain);
 }
 
-bool complete_light(const cv::Mat& reference, const cv::Mat& own, cv::Mat& darker) {
+namespace {
+
+// The cells of a light (CV_8UC1).
+struct LightCells {
+    explicit LightCells(cv::Size size) : lit(size, CV_8UC1), hidden(size, CV_8UC1), covered(size, CV_8UC1) {}
+    cv::Mat lit;     // it clips there in the reference
+    cv::Mat hidden;  // and the darker exposure shows too little for that
+    cv::Mat covered; // the reference shows something before it that does not clip in most colours
+};
+
+LightCells compare_cells(const cv::Mat& reference, const cv::Mat& own, const cv::Mat& darker) {
     constexpr float kClipped = 0.97f, kShows = 0.6f; // shares of white; shutters are not exact, and lamps flicker
     constexpr float kFarMore = 2.5f;
-    constexpr int kRim = 5; // cells over which edges may differ
-    constexpr double kEnough = 0.1;
-    cv::Mat calm, lit(own.size(), CV_8UC1), hidden(own.size(), CV_8UC1), before(own.size(), CV_8UC1);
-    cv::blur(darker, calm, {3, 3});
+    LightCells cells(own.size());
     for (int y = 0; y < own.rows; ++y)
         for (int x = 0; x < own.cols; ++x) {
-            const auto &bright = reference.at<cv::Vec4f>(y, x), &dark = calm.at<cv::Vec4f>(y, x);
+            const auto &bright = reference.at<cv::Vec4f>(y, x), &dark = darker.at<cv::Vec4f>(y, x);
             float known_bright = 0, known_dark = 0;
             int clipped = 0, missing = 0;
             for (int i = 0; i < 4; ++i) {
@@ -68,15 +75,26 @@ bool complete_light(const cv::Mat& reference, const cv::Mat& own, cv::Mat& darke
                 known_bright += clips ? 0 : bright[i];
                 known_dark += clips ? 0 : dark[i];
             }
-            const bool is_own = own.at<std::uint8_t>(y, x) != 0 && clipped > 0;
-            lit.at<std::uint8_t>(y, x) = is_own ? 255 : 0;
-            hidden.at<std::uint8_t>(y, x) = is_own && missing > 0 ? 255 : 0;
-            before.at<std::uint8_t>(y, x) = is_own && clipped < 3 && known_dark > kFarMore * known_bright ? 255 : 0;
+            const bool lit = own.at<std::uint8_t>(y, x) != 0 && clipped > 0;
+            const auto set = [&](cv::Mat& mask, bool value) { mask.at<std::uint8_t>(y, x) = value ? 255 : 0; };
+            set(cells.lit, lit);
+            set(cells.hidden, lit && missing > 0);
+            set(cells.covered, lit && clipped < 3 && known_dark > kFarMore * known_bright);
         }
-    const cv::Mat rim = cv::Mat::ones(kRim, kRim, CV_8U);
-    cv::erode(before, before, rim);
-    const bool covered = cv::countNonZero(before) > 0;
-    if (cv::countNonZero(hidden) == 0) return !covered;
+    return cells;
+}
+
+} // namespace
+
+bool complete_light(const cv::Mat& reference, const cv::Mat& own, cv::Mat& darker) {
+    constexpr double kEnough = 0.1;                 // of the light
+    const cv::Mat rim = cv::Mat::ones(5, 5, CV_8U); // cells over which edges may differ
+    cv::Mat calm;
+    cv::blur(darker, calm, {3, 3});
+    auto [lit, hidden, covered] = compare_cells(reference, own, calm);
+    cv::erode(covered, covered, rim);
+    const bool whole = cv::countNonZero(covered) == 0;
+    if (cv::countNonZero(hidden) == 0) return whole;
     cv::dilate(hidden, hidden, rim);
     hidden &= lit;
     const cv::Mat shown = lit & ~hidden;
@@ -85,7 +103,7 @@ bool complete_light(const cv::Mat& reference, const cv::Mat& own, cv::Mat& darke
     shown.convertTo(known, CV_32F, 1.0 / 255);
     light.setTo(cv::Scalar::all(0), ~shown);
     spread_light(light, known).copyTo(darker, hidden);
-    return !covered;
+    return whole;
 }
 
 } // namespace nyxe
