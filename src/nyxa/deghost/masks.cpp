@@ -52,6 +52,16 @@ void erode_mask_cross(cv::Mat& mask, int passes) { cv::erode(mask, mask, cross()
 
 void dilate_mask_cross(cv::Mat& mask, int passes) { cv::dilate(mask, mask, cross(), {-1, -1}, passes); }
 
+void open_mask_cross(cv::Mat& mask, int passes) {
+    erode_mask_cross(mask, passes);
+    dilate_mask_cross(mask, passes);
+}
+
+void close_mask_cross(cv::Mat& mask, int passes) {
+    dilate_mask_cross(mask, passes);
+    erode_mask_cross(mask, passes);
+}
+
 void remove_small_regions(cv::Mat& mask, int min_area) {
     const Regions regions(mask);
     keep(regions, mask, [&](int region) { return regions.area(region) >= min_area; });

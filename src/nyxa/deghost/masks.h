@@ -12,6 +12,12 @@ void erode_mask_cross(cv::Mat& mask, int passes);
 // Each pass sets the pixels that have a set one beside, above or below them.
 void dilate_mask_cross(cv::Mat& mask, int passes);
 
+// Clears what so many passes would erode away, and leaves the rest at its size.
+void open_mask_cross(cv::Mat& mask, int passes);
+
+// Fills the gaps that so many passes of growing would close, and leaves the rest at its size.
+void close_mask_cross(cv::Mat& mask, int passes);
+
 // Clears the regions of fewer than `min_area` pixels.
 void remove_small_regions(cv::Mat& mask, int min_area);
 
