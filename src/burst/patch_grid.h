@@ -1,7 +1,6 @@
 // The overlapping patches on which frames are matched and weighed: 16 x 16 Bayer cells each, 8 cells apart.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <vector>
 

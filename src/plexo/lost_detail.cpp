@@ -1,7 +1,6 @@
 #include "plexo/lost_detail.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "base/parallel.h"

@@ -1,19 +1,14 @@
-// The two greens of a Bayer cell see the same scene, each with noise of its own. So the product of their waves is on
-// average that of the scene alone, however dark it is. Blur of a few samples takes away only the finest waves, and only
-// those along its way: each band of waves tells as much as its noise allows, not as much as it is strong, and so does
-// each patch of the scene. Frames are compared where they show the same: what the hand moves in would matter more than
-// a little blur.
+// Blur of a few samples takes away only the finest waves, and only those along its way: each band of waves tells as
+// much as its noise allows, not as much as it is strong, and so does each patch of the scene. Frames are compared where
+// they show the same: what the hand moves in would matter more than a little blur.
 #include "raw/sharpness.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <limits>
-#include <numbers>
 
 #include <opencv2/imgproc.hpp>
 
-#include "base/bayer.h"
 #include "base/median.h"
 #include "base/parallel.h"
 
@@ -21,50 +16,8 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kPatch = 32; // cells across
-constexpr int kLengths = 4;
-constexpr int kDirections = 4;
-constexpr int kBands = kLengths * kDirections;
-
-using Bands = std::array<double, kBands>;
-
-// The waves of a patch by length and direction. Of each pair that differs only in its sign there is one.
-struct WaveTable {
-    struct Wave {
-        int x, y, band;
-        float cosine, sine; // of the way between the two greens
-    };
-    std::vector<Wave> waves;
-    Bands counts{};
-    Bands fineness{}; // mean frequency, 1 for the finest wave along a row
-    std::array<float, kPatch> window;
-
-    WaveTable() {
-        constexpr double kPi = std::numbers::pi;
-        constexpr double kSlowest = 1.5, kFinest = kPatch / 2; // periods a patch; slower ones hardly suffer from blur
-        for (int y = 0; y < kPatch / 2; ++y)
-            for (int x = -kPatch / 2 + 1; x < kPatch / 2; ++x) {
-                const double periods = std::hypot(x, y);
-                if ((y == 0 && x < 0) || periods < kSlowest || periods >= kFinest) continue;
-                const int length = static_cast<int>((periods - kSlowest) / (kFinest - kSlowest) * kLengths);
-                const int direction = static_cast<int>(std::atan2(y, x) / kPi * kDirections + 0.5) % kDirections;
-                const int band = length * kDirections + direction;
-                const double way = kPi * (x + y) / kPatch; // half a cell to the right and down
-                waves.push_back({(x + kPatch) % kPatch, y, band, static_cast<float>(std::cos(way)),
-                                 static_cast<float>(std::sin(way))});
-                counts[static_cast<std::size_t>(band)] += 1;
-                fineness[static_cast<std::size_t>(band)] += periods / kFinest;
-            }
-        for (std::size_t band = 0; band < kBands; ++band) fineness[band] /= counts[band];
-        for (std::size_t i = 0; i < kPatch; ++i)
-            window[i] = static_cast<float>(std::pow(std::sin(kPi * (static_cast<double>(i) + 0.5) / kPatch), 2));
-    }
-};
-
-const WaveTable& table() {
-    static const WaveTable table;
-    return table;
-}
+constexpr int kPatch = GreenPatch::kSide;
+constexpr int kBands = GreenPatch::kBands;
 
 // So small that little noise is left, and the same at every brightness.
 cv::Mat overview(const GreenSamples& greens) {
@@ -99,52 +52,6 @@ cv::Point shift_between(const cv::Mat& first, const cv::Mat& other, int cells_ac
     return {cvRound(shift.x * pixel), cvRound(shift.y * pixel)};
 }
 
-// What a frame shows in a patch.
-struct Patch {
-    Bands structure{}; // strength of the scene's waves
-    Bands noise{};     // and of a green's noise
-    double light = 0;
-    bool clipped = false;
-};
-
-Patch look_at(const GreenSamples& greens, const cv::Point& at) {
-    const WaveTable& known = table();
-    const auto white = static_cast<int>(0.9 * (greens.white - greens.black)) + greens.black;
-    Patch patch;
-    cv::Mat_<cv::Vec2f> cells(kPatch, kPatch);
-    int brightest = 0;
-    cv::Vec2f sums;
-    for (int y = 0; y < kPatch; ++y) {
-        const std::int16_t* upper = greens.frame.row(2 * (at.y + y)) + 2 * at.x + greens.first;
-        const std::int16_t* lower = greens.frame.row(2 * (at.y + y) + 1) + 2 * at.x + greens.first + 1;
-        for (int x = 0; x < kPatch; ++x) {
-            brightest = std::max<int>({brightest, upper[2 * x], lower[2 * x]});
-            cells(y, x) = cv::Vec2f(upper[2 * x], lower[2 * x]);
-            sums += cells(y, x);
-        }
-    }
-    patch.clipped = brightest > white;
-    const cv::Vec2f mean = sums / (kPatch * kPatch);
-    patch.light = (mean[0] + mean[1]) / 2 - static_cast<float>(greens.black);
-    for (int y = 0; y < kPatch; ++y)
-        for (int x = 0; x < kPatch; ++x)
-            cells(y, x) = (cells(y, x) - mean) *
-                          (known.window[static_cast<std::size_t>(y)] * known.window[static_cast<std::size_t>(x)]);
-
-    // Both greens at once, as the real and the imaginary part: a wave and its opposite tell them apart.
-    cv::dft(cells, cells);
-    for (const WaveTable::Wave& wave : known.waves) {
-        const cv::Vec2f& a = cells(wave.y, wave.x);
-        const cv::Vec2f& b = cells((kPatch - wave.y) % kPatch, (kPatch - wave.x) % kPatch);
-        const float all = a.dot(a), opposite = b.dot(b);
-        const float structure = wave.cosine * (a[1] * b[0] + a[0] * b[1]) / 2 - wave.sine * (all - opposite) / 4;
-        const auto band = static_cast<std::size_t>(wave.band);
-        patch.structure[band] += structure;
-        patch.noise[band] += (all + opposite) / 4 - structure;
-    }
-    return patch;
-}
-
 // Places spread over the region, as many as are worth their time.
 std::vector<cv::Point> places(const cv::Rect& region) {
     constexpr double kMost = 1000;
@@ -156,14 +63,14 @@ std::vector<cv::Point> places(const cv::Rect& region) {
 }
 
 // What the frames show of one patch of the scene; empty when one of them does not show it.
-std::vector<Patch> look_at(const std::vector<GreenSamples>& frames, const std::vector<cv::Point>& shifts,
-                           const cv::Point& place) {
-    std::vector<Patch> patches;
+std::vector<GreenPatch> look_at(const std::vector<GreenSamples>& frames, const std::vector<cv::Point>& shifts,
+                                const cv::Point& place) {
+    std::vector<GreenPatch> patches;
     for (std::size_t i = 0; i < frames.size(); ++i) {
         const cv::Point at = place + shifts[i];
         const cv::Size room(frames[i].frame.width() / 2 - kPatch - 1, frames[i].frame.height() / 2 - kPatch);
         if (at.x < 0 || at.y < 0 || at.x > room.width || at.y > room.height) return {};
-        patches.push_back(look_at(frames[i], at));
+        patches.emplace_back(frames[i], at);
     }
     return patches;
 }
@@ -173,21 +80,21 @@ class Comparison {
 public:
     explicit Comparison(std::size_t frames) : structure_(frames), light_(frames) {}
 
-    void add(const std::vector<Patch>& patches) {
+    void add(const std::vector<GreenPatch>& patches) {
         constexpr double kUnlike = 0.3; // share of the structure that differs because patches lie a little apart
         const auto count = static_cast<double>(patches.size());
         double brightest = 0;
-        for (const Patch& patch : patches) brightest = std::max(brightest, patch.light);
+        for (const GreenPatch& patch : patches) brightest = std::max(brightest, patch.light);
         for (std::size_t i = 0; i < patches.size() && brightest > 0; ++i)
             light_[i].push_back(std::max(patches[i].light, 0.0) / brightest);
         for (std::size_t band = 0; band < kBands; ++band) {
             double mean = 0, noise = 0;
-            for (const Patch& patch : patches) {
+            for (const GreenPatch& patch : patches) {
                 mean += patch.structure[band] / count;
                 noise += patch.noise[band] / count;
             }
             if (mean <= 0) continue;
-            const double variance = (2 * mean + noise) * noise / (2 * table().counts[band]);
+            const double variance = (2 * mean + noise) * noise / (2 * GreenPatch::counts()[band]);
             const double weight = mean / (variance + kUnlike * kUnlike * mean * mean + 1e-9);
             for (std::size_t i = 0; i < patches.size(); ++i) structure_[i][band] += weight * patches[i].structure[band];
             variances_[band] += weight * weight * variance;
@@ -209,7 +116,7 @@ public:
             }
             if (mean <= 0) continue;
             const double error = variances_[band] / (mean * mean);
-            const double weight = table().fineness[band] / (error + kLeastError * kLeastError);
+            const double weight = GreenPatch::fineness()[band] / (error + kLeastError * kLeastError);
             for (std::size_t i = 0; i < squares.size(); ++i) squares[i] += weight * strengths[i] / mean;
             total += weight;
             variance += weight * weight * error;
@@ -236,20 +143,12 @@ private:
         return light;
     }
 
-    std::vector<Bands> structure_;
+    std::vector<GreenPatch::Bands> structure_;
     std::vector<std::vector<double>> light_; // of each patch, as a share of the brightest frame's
-    Bands variances_{};
+    GreenPatch::Bands variances_{};
 };
 
 } // namespace
-
-GreenSamples greens_of(const _tag_RAWImage& frame) {
-    const std::array<int, 4> at = bayer_positions(frame.bayer);
-    return {{reinterpret_cast<const std::int16_t*>(frame.data), frame.width, frame.height, frame.step},
-            std::min(at[kGreenOnRed], at[kGreenOnBlue]),
-            static_cast<int>(frame.black_level[at[kGreenOnRed]]),
-            (1 << frame.depth) - 1};
-}
 
 std::vector<Sharpness> compare_sharpness(const std::vector<GreenSamples>& frames, const cv::Rect& region) {
     if (frames.empty()) return {};
@@ -265,19 +164,19 @@ std::vector<Sharpness> compare_sharpness(const std::vector<GreenSamples>& frames
     });
 
     const std::vector<cv::Point> all = places(region);
-    std::vector<std::vector<Patch>> patches(all.size());
+    std::vector<std::vector<GreenPatch>> patches(all.size());
     parallel_each(static_cast<int>(all.size()), [&](int i) {
         patches[static_cast<std::size_t>(i)] = look_at(frames, shifts, all[static_cast<std::size_t>(i)]);
     });
     // A lamp that clips draws a trail with sharp edges when it is blurred.
-    const auto clipped = [](const std::vector<Patch>& shown) {
-        return std::any_of(shown.begin(), shown.end(), [](const Patch& patch) { return patch.clipped; });
+    const auto clipped = [](const std::vector<GreenPatch>& shown) {
+        return std::any_of(shown.begin(), shown.end(), [](const GreenPatch& patch) { return patch.clipped; });
     };
-    const bool all_clipped = std::all_of(patches.begin(), patches.end(), [&](const std::vector<Patch>& shown) {
+    const bool all_clipped = std::all_of(patches.begin(), patches.end(), [&](const std::vector<GreenPatch>& shown) {
         return shown.empty() || clipped(shown);
     });
     Comparison comparison(frames.size());
-    for (const std::vector<Patch>& shown : patches)
+    for (const std::vector<GreenPatch>& shown : patches)
         if (!shown.empty() && (all_clipped || !clipped(shown))) comparison.add(shown);
     return comparison.result();
 }

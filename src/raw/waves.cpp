@@ -1,6 +1,5 @@
 #include "raw/waves.h"
 
-#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstddef>

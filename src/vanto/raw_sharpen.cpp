@@ -2,8 +2,6 @@
 #include "vanto/raw_sharpen.h"
 
 #include <algorithm>
-#include <array>
-#include <cmath>
 #include <cstring>
 #include <vector>
 

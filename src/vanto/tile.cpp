@@ -1,6 +1,7 @@
 #include "vanto/tile.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "base/lanes.h"

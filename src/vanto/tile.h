@@ -2,7 +2,6 @@
 // processor's cache. Places count in Bayer cells.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "base/view.h"
