@@ -107,6 +107,13 @@ private:
         std::fill_n(rows + shape.rows(shape.side), edge, 0.0f);
     }
 
+    // The same for some rows, of which `first` may lie above the tile and the last one below it.
+    static void clear_outside(float* rows, const TileShape& shape, int first, int count) {
+        const int above = std::clamp(-first, 0, count), below = std::clamp(first + count - shape.side, 0, count);
+        std::fill_n(rows, shape.rows(above), 0.0f);
+        std::fill_n(rows + shape.rows(count - below), shape.rows(below), 0.0f);
+    }
+
     void take(const Step& step, Core& core, int row) const {
         const auto [source, target, start] = step.route;
         float* const to = at(target, step.to, row);
@@ -133,10 +140,10 @@ private:
         const int border = first.border, rows = first.band.rows;
         float *window = values_of(core.between), *next = window + between.rows(2 * border);
         make(first, first.lead, core, at(step.route.source, step.from, first_row - 2 * border), window);
-        if (first_row == 0) std::fill_n(window, between.rows(border), 0.0f);
+        clear_outside(window, between, first_row - border, 2 * border);
         for (int y = first_row; y < first_row + step.rows; y += rows) {
             make(first, first.band, core, at(step.route.source, step.from, y), next);
-            if (y + rows == between.side) std::fill_n(next + between.rows(rows - border), between.rows(border), 0.0f);
+            clear_outside(next, between, y + border, rows);
             make(second, second.band, core, window, at(step.route.target, step.to, y));
             std::copy_n(window + between.rows(rows), between.rows(2 * border), window);
         }

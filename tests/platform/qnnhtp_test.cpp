@@ -104,42 +104,59 @@ TEST(TensorProcessor, RunsEveryKindOfLayerOnThreeThreads) {
     EXPECT_EQ(live_htp_models(), 0);
 }
 
+// Two convolutions. The first one takes half the sample that lies as far above as it sees, and a bias; the second one
+// adds what lies as far above and below in the first of its channels.
+UpnaBlob two_layers(int size, int kernel, int channels) {
+    const auto taps = static_cast<std::size_t>(kernel * kernel), above = static_cast<std::size_t>(kernel / 2);
+    const std::size_t all = taps * static_cast<std::size_t>(channels);
+    std::vector<float> first(all + static_cast<std::size_t>(channels)), second(all + 1);
+    first[above] = 0.5f;
+    first[all] = 0.125f;
+    second[above] = 0.25f;
+    second[taps - 1 - above] = 0.5f;
+    first.insert(first.end(), second.begin(), second.end());
+    return {size,
+            1,
+            2,
+            {{UpnaLayer::kConvolution, 0, 1, channels, kernel, 1, 0}, {UpnaLayer::kConvolution, 1, 0, 1, kernel, 0, 1}},
+            first};
+}
+
 // The cores share each layer, some rows at a time, and all of them have to be done before the next one reads them.
 TEST(TensorProcessor, SeesRowsOfOneTileThroughTwoLayers) {
-    constexpr int kLarge = 512;
-    const UpnaBlob network = {
-        kLarge,
-        1,
-        2,
-        {{UpnaLayer::kConvolution, 0, 1, 1, 3, 1, 0}, {UpnaLayer::kConvolution, 1, 0, 1, 3, 0, 1}},
-        {0, 0.5f,  0, 0, 0, 0, 0, 0,    0, 0.125f, // half the sample above, and a bias
-         0, 0.25f, 0, 0, 0, 0, 0, 0.5f, 0, 0}};
-    const std::vector<std::uint8_t> blob = network.bytes();
-    void* model = nullptr;
-    ASSERT_EQ(KelHtpModelCreate(&model, 0, blob.data(), static_cast<std::int64_t>(blob.size()), 3), 0);
-    std::vector<std::uint16_t> input(kLarge * kLarge), output(input.size());
-    for (std::size_t i = 0; i < input.size(); ++i) input[i] = static_cast<std::uint16_t>(i * 7919 % 30011);
-    const HtpTensor from = {kLarge, kLarge, 1, 2, 2 * kLarge * kLarge, 0, input.data(), 0};
-    HtpTensor to = from;
-    to.data = output.data();
-    ASSERT_EQ(KelHtpModelExecute(model, &from, 1, &to, 1, 0, 3), 0);
-    EXPECT_EQ(KelHtpModelDestroy(&model, 3), 0);
+    const struct {
+        int size, kernel, channels;
+    } cases[] = {{512, 3, 1}, {64, 15, 256}}; // of the latter, a core's cache holds fewer rows than a layer sees
+    for (const auto& [size, kernel, channels] : cases) {
+        const std::vector<std::uint8_t> blob = two_layers(size, kernel, channels).bytes();
+        void* model = nullptr;
+        ASSERT_EQ(KelHtpModelCreate(&model, 0, blob.data(), static_cast<std::int64_t>(blob.size()), 3), 0);
+        std::vector<std::uint16_t> input(static_cast<std::size_t>(size * size)), output(input.size());
+        for (std::size_t i = 0; i < input.size(); ++i) input[i] = static_cast<std::uint16_t>(i * 7919 % 30011);
+        const auto side = static_cast<std::uint32_t>(size);
+        const HtpTensor from = {side, side, 1, 2, 2 * side * side, 0, input.data(), 0};
+        HtpTensor to = from;
+        to.data = output.data();
+        ASSERT_EQ(KelHtpModelExecute(model, &from, 1, &to, 1, 0, 3), 0);
+        EXPECT_EQ(KelHtpModelDestroy(&model, 3), 0);
 
-    int differing = 0;
-    for (int y = 0; y < kLarge; ++y)
-        for (int x = 0; x < kLarge; ++x) {
-            const auto sample = [&](int row) {
-                return row >= 0 ? static_cast<float>(input[static_cast<std::size_t>(row * kLarge + x)]) : 0;
-            };
-            const auto between = [&](int row) {
-                return row >= 0 && row < kLarge ? 0.5f * sample(row - 1) + 0.125f * 65535 : 0;
-            };
-            const float expected = sample(y) + 0.25f * between(y - 1) + 0.5f * between(y + 1);
-            const float found = output[static_cast<std::size_t>(y * kLarge + x)];
-            if (std::abs(found - expected) > 1 && ++differing < 5)
-                ADD_FAILURE() << x << ", " << y << ": " << found << " for " << expected;
-        }
-    EXPECT_EQ(differing, 0);
+        const int border = kernel / 2;
+        int differing = 0;
+        for (int y = 0; y < size; ++y)
+            for (int x = 0; x < size; ++x) {
+                const auto sample = [&, size = size](int row) {
+                    return row >= 0 ? static_cast<float>(input[static_cast<std::size_t>(row * size + x)]) : 0;
+                };
+                const auto between = [&, size = size](int row) {
+                    return row >= 0 && row < size ? 0.5f * sample(row - border) + 0.125f * 65535 : 0;
+                };
+                const float expected = sample(y) + 0.25f * between(y - border) + 0.5f * between(y + border);
+                const float found = output[static_cast<std::size_t>(y * size + x)];
+                if (std::abs(found - expected) > 1 && ++differing < 5)
+                    ADD_FAILURE() << x << ", " << y << ": " << found << " for " << expected;
+            }
+        EXPECT_EQ(differing, 0) << "kernel " << kernel;
+    }
 }
 
 TEST(TensorProcessor, RefusesDamagedBlobs) {
