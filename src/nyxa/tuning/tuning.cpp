@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "nyxa/tuning/mode_choices.h"
 #include "nyxa/tuning/mode_table.h"
+#include "raw/exposures.h"
 
 namespace nyxe {
 
@@ -88,12 +89,10 @@ void apply_state(const DSKMG_Param& param, const tuning::Scene& scene, CaptureTu
 // Windows and lamps show the exposure below the reference, beside the merged frame. It is a single frame with less
 // light, so that less of its noise may come back: the grain has to look alike.
 void match_grain(const std::vector<_tag_RAWImage>& frames, CaptureTuning& tuning) {
-    constexpr float kSameExposure = 0.35f; // stops
-    const float longest = frames.back().ev;
-    const auto reference = std::find_if(frames.begin(), frames.end(),
-                                        [=](const _tag_RAWImage& frame) { return frame.ev > longest - kSameExposure; });
-    if (reference == frames.begin()) return;
-    const float light = std::exp2((reference - 1)->ev - longest);
+    const std::vector<int> exposures = exposure_groups(frames);
+    if (exposures.size() < 2) return;
+    const auto reference = frames.begin() + exposures.back();
+    const float light = std::exp2((reference - 1)->ev - reference->ev);
     const float noisier = std::sqrt(static_cast<float>(frames.end() - reference) / light);
     const float calm = 100 - static_cast<float>(100 - tuning.ai_intensity) / noisier;
     tuning.ai_intensity_low = std::max(tuning.ai_intensity_low, static_cast<int>(calm));

@@ -1,4 +1,4 @@
-#include "nyxa/prepare/exposures.h"
+#include "raw/exposures.h"
 
 #include <algorithm>
 #include <cmath>
