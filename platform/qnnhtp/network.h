@@ -26,8 +26,6 @@ struct TileShape {
 
 class Network {
 public:
-    static constexpr int kJobs = 3; // that may be handed in
-
     // Throws std::invalid_argument for a blob that is damaged or not a blob at all.
     Network(const void* blob, std::int64_t bytes);
 

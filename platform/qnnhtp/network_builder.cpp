@@ -135,7 +135,7 @@ private:
         if (layer.adds) after.append_sum();
         dnnl::primitive_attr result;
         result.set_post_ops(after);
-        result.set_scratchpad_mode(dnnl::scratchpad_mode::user); // one for each job, so that they can run at once
+        result.set_scratchpad_mode(dnnl::scratchpad_mode::user); // one for each core, so that they can run at once
         return result;
     }
 

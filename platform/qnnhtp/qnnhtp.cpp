@@ -16,6 +16,8 @@ constexpr int kBadModel = 1002;
 constexpr int kBadTensor = 1003;
 constexpr int kExecuteFailed = 1004;
 
+constexpr int kJobs = 3; // that may run at once on one model
+
 std::atomic<long> g_processes{0};
 std::atomic<long> g_models{0};
 std::atomic<bool> g_idle{false};
@@ -67,7 +69,7 @@ int KelHtpModelExecute(void* model, const HtpTensor* inputs, std::int32_t inputC
     if (model == nullptr) return kBadModel;
     const Model& own = *static_cast<Model*>(model);
     if (inputCount != 1 || outputCount != 1 || !fits(inputs, own) || !fits(outputs, own) || job < 0 ||
-        job >= platform::Network::kJobs)
+        job >= kJobs)
         return kBadTensor;
     if (platform::htp_execute_fault().strikes()) return kExecuteFailed;
     if (!own.network) {
