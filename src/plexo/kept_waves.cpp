@@ -60,8 +60,7 @@ void KeptWaves::begin(const OclMem& reference, const OclMem& mean, int frames) {
 void KeptWaves::see_reference(const OclMem& reference) const { see_cells(reference, reference, false, cells_); }
 
 void KeptWaves::add(cv::Point2f way) {
-    // A frame without blur is a way of half a step.
-    const HandSteps steps(way == cv::Point2f() ? cv::Point2f(0.5f, 0) : way);
+    const HandSteps steps(way);
     raw::each_wave([&](int down, int across) {
         const float left = left_by(steps, down, across);
         at(once_, down, across) += left;

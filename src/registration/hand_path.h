@@ -13,8 +13,8 @@ namespace nyxe {
 // A straight way, its middle at 0, in steps of one pixel along the axis that it follows more.
 struct HandSteps {
     cv::Point2f step;
-    float half = 0;  // of the way, in steps
-    float whole = 1; // the share of a step that lies within the way
+    float half = 0.5f; // of the way, in steps; a hand that keeps still takes one on the spot
+    float whole = 1;   // the share of a step that lies within the way
 
     explicit HandSteps(cv::Point2f way);
 

@@ -11,9 +11,8 @@ namespace {
 constexpr int kImage = 512;
 
 // The scene in the middle of the hand's way, or all along it.
-cv::Mat exposed(cv::Point2f way, double noise, int seed) {
+cv::Mat exposed(const cv::Mat& scene, cv::Point2f way, double noise, int seed) {
     constexpr int kSteps = 16;
-    static const cv::Mat scene = textured_image({kImage, kImage});
     cv::Mat sum(scene.size(), CV_32FC1, cv::Scalar(0));
     for (int i = 0; i < kSteps; ++i) {
         const cv::Point2f at = way * ((static_cast<float>(i) + 0.5f) / kSteps - 0.5f);
@@ -40,15 +39,23 @@ std::vector<cv::Mat> pieces(const cv::Mat& image, int margin) {
 } // namespace
 
 TEST(HandPath, IsFoundInNoise) {
+    const cv::Mat scene = textured_image({kImage, kImage});
     for (const double noise : {1.0, 8.0}) {
-        const HandPath hand(pieces(exposed({}, noise, 1), HandPath::kMargin),
+        const HandPath hand(pieces(exposed(scene, {}, noise, 1), HandPath::kMargin),
                             std::vector<float>(16, static_cast<float>(noise * noise)));
         for (const cv::Point2f way : {cv::Point2f(), {5, 0}, {0, 8}, {4, -4}, {-6, -3}, {10, 7}}) {
-            const cv::Point2f found = hand.find(pieces(exposed(way, noise, 2), 0));
+            const cv::Point2f found = hand.find(pieces(exposed(scene, way, noise, 2), 0));
             SCOPED_TRACE(testing::Message() << "noise " << noise << ", way " << way << ", found " << found);
             EXPECT_LT(std::min(cv::norm(found - way), cv::norm(found + way)), way == cv::Point2f() ? 2 : 1);
         }
     }
+}
+
+// Blur along the boards of a fence would not show.
+TEST(HandPath, SharpBoardsAreNotBlurred) {
+    const cv::Mat boards = cv::repeat(textured_image({kImage, kImage}).row(kImage / 2), kImage, 1);
+    const HandPath hand(pieces(exposed(boards, {}, 2, 1), HandPath::kMargin), std::vector<float>(16, 4));
+    EXPECT_EQ(hand.find(pieces(exposed(boards, {}, 2, 2), 0)), cv::Point2f());
 }
 
 } // namespace nyxe
