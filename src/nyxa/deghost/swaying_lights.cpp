@@ -82,12 +82,13 @@ struct Way {
     }
 };
 
-// A lamp as two exposures show it, and how far they differ when it goes back. Large ones are compared as small
-// pictures: those tell as much, sooner.
+// A lamp as two exposures show it, and how far they differ when it goes back. Large ones, and all in large frames, are
+// compared as small pictures: those tell as much, sooner. A city at night has thousands.
 class Comparison {
 public:
     Comparison(const cv::Mat& reference, const cv::Mat& darker, int reach)
-        : most(static_cast<float>(reach)), cells_(std::max(std::max(reference.cols, reference.rows) / kEnough, 1)),
+        : most(static_cast<float>(reach)),
+          cells_(std::max({reference.cols / kEnough, reference.rows / kEnough, reach / kEnoughWay, 1})),
           reference_(shrink(reference)), darker_(shrink(darker)) {}
 
     const float most; // cells that the lamp may have gone
@@ -109,7 +110,7 @@ public:
     }
 
 private:
-    static constexpr int kEnough = 64; // pixels across
+    static constexpr int kEnough = 64, kEnoughWay = 16; // pixels across, and that a lamp may have gone
 
     cv::Mat shrink(const cv::Mat& image) const {
         if (cells_ == 1) return image;
