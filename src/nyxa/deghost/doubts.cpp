@@ -10,6 +10,7 @@
 #include "base/mat.h"
 #include "base/tone_tables.h"
 #include "nyxa/deghost/highlight_weights.h"
+#include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/windows.h"
 
 namespace nyxe {
@@ -71,11 +72,6 @@ float different_parts(const _tag_RAWImage& reference, const _tag_RAWImage& merge
 
 } // namespace
 
-float ghost_share(const AlignedBracket& bracket) {
-    const cv::Mat& ghosts = bracket.masks.moved;
-    return ghosts.empty() ? 0 : static_cast<float>(cv::countNonZero(ghosts)) / static_cast<float>(ghosts.total());
-}
-
 bool exposures_match(const AlignedBracket& bracket) {
     constexpr int kMostDifference = 16; // gray levels
     return std::abs(bracket.reference().avg_lum - bracket.below_reference().avg_lum) < kMostDifference;
@@ -92,7 +88,7 @@ bool darker_in_place(const AlignedBracket& bracket) {
 bool merge_in_doubt(const AlignedBracket& bracket, const _tag_RAWImage& reference, const _tag_RAWImage& merged) {
     constexpr float kMostGhosts = 0.5f;
     constexpr float kMostParts = 0.02f;
-    if (ghost_share(bracket) <= kMostGhosts) return false;
+    if (share_set(bracket.masks.moved) <= kMostGhosts) return false;
     const float different = different_parts(reference, merged, bracket.reference().gray.size());
     PRAX_qv::logPrint(PRAX_qv::kInfo, "nearly everything moved: the merged frame differs from its reference in %.1f %%",
                       100 * different);

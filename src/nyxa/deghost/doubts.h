@@ -6,9 +6,6 @@
 
 namespace nyxe {
 
-// How much of the picture has moved between the exposures.
-float ghost_share(const AlignedBracket& bracket);
-
 // Whether the exposures are equally bright after they were made so.
 bool exposures_match(const AlignedBracket& bracket);
 

@@ -48,6 +48,10 @@ cv::Mat cross() { return cv::getStructuringElement(cv::MORPH_CROSS, {3, 3}); }
 
 } // namespace
 
+float share_set(const cv::Mat& mask) {
+    return mask.empty() ? 0 : static_cast<float>(cv::countNonZero(mask)) / static_cast<float>(mask.total());
+}
+
 void erode_mask_cross(cv::Mat& mask, int passes) { cv::erode(mask, mask, cross(), {-1, -1}, passes); }
 
 void dilate_mask_cross(cv::Mat& mask, int passes) { cv::dilate(mask, mask, cross(), {-1, -1}, passes); }

@@ -6,6 +6,9 @@
 
 namespace nyxe {
 
+// The share of the mask that is set; 0 when there is none.
+float share_set(const cv::Mat& mask);
+
 // Each pass removes the set pixels that have an unset one beside, above or below them.
 void erode_mask_cross(cv::Mat& mask, int passes);
 

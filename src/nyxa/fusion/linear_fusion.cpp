@@ -8,6 +8,7 @@
 #include "base/parallel.h"
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/deghost/highlight_weights.h"
+#include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/windows.h"
 #include "nyxa/fusion/clipped_colours.h"
 #include "nyxa/fusion/colour_blend.h"
@@ -50,7 +51,7 @@ FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuni
     PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id - 1]:%d", bracket.below_reference().avg_lum_gray);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "ghost_area:%d", cv::countNonZero(bracket.masks.ghosts));
     const float most_ghosts = tuning.demosaic_mode != 0 ? 0.25f : 0.2f;
-    const bool fits = ghost_share(bracket) <= most_ghosts && exposures_match(bracket);
+    const bool fits = share_set(bracket.masks.moved) <= most_ghosts && exposures_match(bracket);
     return fits ? FusionResult::kFused : FusionResult::kNotFused;
 }
 

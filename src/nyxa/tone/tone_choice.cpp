@@ -8,6 +8,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/log.h"
+#include "nyxa/deghost/masks.h"
 
 namespace nyxe {
 
@@ -25,10 +26,6 @@ struct Brightness {
     int dark_range; // the level that 90 % of the pixels stay at or below
 };
 
-float share_of(const cv::Mat& moved) {
-    return moved.empty() ? 0 : static_cast<float>(cv::countNonZero(moved)) / static_cast<float>(moved.total());
-}
-
 // Who passes does not change the light: a street is as bright with people as without them. What stands still counts for
 // what they hide near it as well. Only when hardly anything else shows they are the scene themselves.
 cv::Mat weights_without_moved(const cv::Mat& moved) {
@@ -41,7 +38,7 @@ cv::Mat weights_without_moved(const cv::Mat& moved) {
     cv::blur(still, near, square(kNear));
     cv::divide(still, cv::max(near, kLeastStill), weights);
     const bool hardly = cv::countNonZero(still) == 0;
-    return cv::max(weights, hardly ? 1 : std::max(1 - 4 * (1 - share_of(moved)), 0.0f));
+    return cv::max(weights, hardly ? 1 : std::max(1 - 4 * (1 - share_set(moved)), 0.0f));
 }
 
 Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
@@ -128,7 +125,7 @@ ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
     ToneChoice choice;
     choice.tone_length = raised_tone_length(scene, light, tuning) + std::min(static_cast<int>(drc * 5), 10);
     choice.tone_contrast = tuning.tone_contrast + std::min(static_cast<int>(drc * 8), 15);
-    choice.hdr_bit_offset = expect_usual_night(base_offset(scene, light), share_of(light.moved)) + kUsualOffset +
+    choice.hdr_bit_offset = expect_usual_night(base_offset(scene, light), share_set(light.moved)) + kUsualOffset +
                             static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
     choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.dark_limits);
     choice.face_gamma = light.faces && tuning.demosaic_mode != 0 ? lift_shaded_face(light, tuning) : tuning.face_gamma;
