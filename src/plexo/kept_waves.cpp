@@ -88,6 +88,8 @@ bool KeptWaves::explains(const raw::WaveTable& shown) const {
 }
 
 KeptWaves::Best KeptWaves::best(const raw::WaveTable& shown) const {
+    constexpr float kGone = 0.05f;               // once ^ 2 of a wave that blur has all but taken from every frame
+    constexpr float kLeast = 0.4f, kMost = 1.1f; // beyond them it is chance
     const bool together = begun_ && explains(shown);
     Best best = {together ? mean_ : cells_, {}};
     const auto all = static_cast<float>(frames_), others = all - 1;
@@ -95,7 +97,7 @@ KeptWaves::Best KeptWaves::best(const raw::WaveTable& shown) const {
         for (std::size_t i = 1; i < kWaves; ++i) {
             const float once = once_[down][i], twice = twice_[down][i];
             // The frames show less than their ways tell, as they are moved onto the reference.
-            const float share = std::clamp(others * shown[down][i] * once / (once * once + 0.05f), 0.4f, 1.1f);
+            const float share = std::clamp(others * shown[down][i] * once / (once * once + kGone), kLeast, kMost);
             gpu::WaveBlur& wave = best.blur[down][i];
             wave = {1 - shown[down][i], 1, 1};
             if (together) wave = {wave.lost, (1 + share * twice) / all, (1 + twice) / (all * all)};
