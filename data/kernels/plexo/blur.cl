@@ -1,6 +1,6 @@
 // What the measure of blur looks at, and the reference as blurred as a frame.
 #include "number.clh"
-#include "vectors.clh"
+#include "samples.clh"
 #include "way.clh"
 
 // Cuts pieces out of a luminance image; `corners` are those of the pieces without their margin.
@@ -20,14 +20,6 @@ kernel void Knl_cut_pieces(global const short* lum, Shape shape, global const fl
     global const short* below = at + shape.pitch;
     out[row * out_shape.pitch + column] =
         mix(mix((float)at[0], (float)at[1], part.x), mix((float)below[0], (float)below[1], part.x), part.y);
-}
-
-// Eight samples of a row from `x` on. A pixel has so many `values`; the outermost pixels are repeated.
-float8 eight_samples(global const short* row, int x, int cols, int values) {
-    if (x >= 0 && x + 8 <= cols) return convert_float8(vload8(0, row + x));
-    const int8 wanted = x + (int8)(0, 1, 2, 3, 4, 5, 6, 7), value = wanted & (values - 1);
-    const int8 at = clamp(wanted - value, 0, cols - values) + value;
-    return (float8)(row[at.s0], row[at.s1], row[at.s2], row[at.s3], row[at.s4], row[at.s5], row[at.s6], row[at.s7]);
 }
 
 // Eight samples as the hand would have blurred them.

@@ -1,7 +1,7 @@
 // How much of a frame counts in each place: its differences from the reference over 7 x 7 pixels, against those that
 // noise alone would make. All images have the shape of the luminance.
 #include "launch.h"
-#include "vectors.clh"
+#include "samples.clh"
 
 // The sum of seven pixels of a row around each of four columns from `x` on, the outermost pixels repeated.
 int4 row_sum(global const short* row, int x, int width) {
@@ -87,20 +87,13 @@ float between_points(global const float* values, Grid grid, int x, int y) {
                mix(values[bottom * grid.cols + left], values[bottom * grid.cols + right], column - left), row - top);
 }
 
-// Eight pixels of a row from `x` on, the outermost repeated.
-float8 pixels_from(global const short* row, int x, int cols) {
-    if (x >= 0 && x + 8 <= cols) return convert_float8(vload8(0, row + x));
-    const int8 at = clamp(x + (int8)(0, 1, 2, 3, 4, 5, 6, 7), 0, cols - 1);
-    return (float8)(row[at.s0], row[at.s1], row[at.s2], row[at.s3], row[at.s4], row[at.s5], row[at.s6], row[at.s7]);
-}
-
 // How steep the reference is at each of eight pixels, squared.
 float8 steepness(global const short* lum, Shape shape, int x, int y) {
     global const short* row = lum + y * shape.pitch;
     global const short* below = lum + min(y + 1, shape.rows - 1) * shape.pitch;
     global const short* above = lum + max(y - 1, 0) * shape.pitch;
-    const float8 across = pixels_from(row, x + 1, shape.cols) - pixels_from(row, x - 1, shape.cols);
-    const float8 down = pixels_from(below, x, shape.cols) - pixels_from(above, x, shape.cols);
+    const float8 across = eight_samples(row, x + 1, shape.cols, 1) - eight_samples(row, x - 1, shape.cols, 1);
+    const float8 down = eight_samples(below, x, shape.cols, 1) - eight_samples(above, x, shape.cols, 1);
     return across * across + down * down;
 }
 
