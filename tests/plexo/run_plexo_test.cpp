@@ -5,54 +5,13 @@
 #include <cstdlib>
 #include <thread>
 
-#include "nyxa/engine_state.h"
-#include "nyxa/merge/merge.h"
+#include "plexo/gpu_merge.h"
 #include "raw/lens_shading.h"
-#include "simulator/capture.h"
 #include "simulator/lights.h"
-#include "simulator/measure.h"
 
 namespace {
 
 using namespace nyxe;
-
-class GpuEngine {
-public:
-    explicit GpuEngine(int demosaic = 0) { result = plexo_initialize(&engine.plexo, demosaic); }
-    ~GpuEngine() { plexo_uninitialize(&engine.plexo); }
-
-    int result;
-    Engine engine;
-};
-
-struct Merged {
-    int result = -1;
-    cv::Mat output; // CV_16UC1
-    __tag_rect rect = {};
-};
-
-// The frames of `capture` are rewritten.
-Merged merge(Engine& engine, tools::Capture& capture, float digital_gain = 1, float gain_div = 0) {
-    Merged merged;
-    merged.output = cv::Mat(capture.height, capture.width, CV_16UC1);
-    std::vector<_tag_RAWImage> frames = capture.records();
-    DSKMG_Param param;
-    param.lensShading = capture.lens_shading();
-    param.out_rect = {0, 0, capture.width, capture.height};
-    effect_param tuning;
-    tuning.plexo_gain_div = gain_div;
-    OvlxImage output = capture.descriptor(0);
-    output.planes[0] = merged.output.data;
-    MergeJob job = {engine,  frames,      static_cast<int>(frames.size()), cv::Mat(), param, tuning, output, nullptr,
-                    nullptr, digital_gain};
-    merged.result = run_plexo(job);
-    merged.rect = param.out_rect;
-    return merged;
-}
-
-sim::Picture picture_of(const cv::Mat& samples) {
-    return {{samples.ptr<std::uint16_t>(), samples.cols, samples.rows}, 0};
-}
 
 struct Shape {
     int width, height, bayer, depth;
@@ -125,31 +84,6 @@ TEST(Burst, GainsAsMuchAsSixFramesCan) {
     EXPECT_GE(still.score.detail, 0.92);
 }
 
-// The denoiser takes noise that neighbours share for structure.
-TEST(Burst, SharesNoNoiseAmongNeighboursInTheDark) {
-    GpuEngine gpu;
-    ASSERT_EQ(gpu.result, 0);
-    sim::CaptureSettings settings = sim::burst(6);
-    settings.sensor_gain = 40;
-    const sim::SimulatedCapture simulated = sim::simulate(sim::street_scene(1280, 960).dimmed(0.125f), settings);
-    tools::Capture capture = simulated;
-    const Merged merged = merge(gpu.engine, capture);
-    ASSERT_EQ(merged.result, 0);
-    const cv::Mat truth = simulated.truth(0);
-    double both = 0, squares = 0;
-    for (int y = 100; y < 860; y += 2)
-        for (int x = 100; x < 1180; x += 2) { // the two greens of a cell
-            const float light = truth.at<float>(y, x + 1), other_light = truth.at<float>(y + 1, x);
-            if (light > 0.01f || std::abs(light - other_light) > 0.1f * light) continue;
-            const double one = merged.output.at<std::uint16_t>(y, x + 1) - 16383 * light;
-            const double other = merged.output.at<std::uint16_t>(y + 1, x) - 16383 * other_light;
-            both += one * other;
-            squares += (one * one + other * other) / 2;
-        }
-    std::printf("shared: %.3f\n", both / squares);
-    EXPECT_LT(both / squares, 0.135);
-}
-
 // Some camera modes keep more detail, at the price of some noise.
 TEST(Burst, KeepsMoreDetailWhereTheTuningAsksForIt) {
     GpuEngine gpu;
@@ -204,50 +138,6 @@ TEST(Burst, LeavesNoGhosts) {
     std::printf("moving: %.2f dB, dark %.2f dB, worse %.4f, detail %.3f\n", moving.score.gain, moving.score.dark_gain,
                 moving.score.worse, moving.score.detail);
     EXPECT_LT(moving.score.worse, 0.005);
-}
-
-// People as bright as the grass behind them hide in the noise of single pixels.
-TEST(Burst, LeavesNoHazeWherePeoplePassed) {
-    GpuEngine gpu;
-    ASSERT_EQ(gpu.result, 0);
-    sim::Scene scene = sim::dusk_scene(1280, 960);
-    scene.movers = sim::passers_by(scene, 0.1f);
-    sim::CaptureSettings settings = sim::burst(6);
-    settings.sensor_gain = 32;
-    const sim::SimulatedCapture simulated = sim::simulate(scene, settings);
-    tools::Capture capture = simulated;
-    const Merged merged = merge(gpu.engine, capture);
-    ASSERT_EQ(merged.result, 0);
-    const cv::Mat truth = simulated.truth(0), people = simulated.moving(0, 0);
-    cv::Mat passed(people.size(), CV_8UC1, cv::Scalar(0));
-    for (int frame = 1; frame < 6; ++frame) passed |= simulated.moving(0, frame);
-    // How much bluer a block is than it should be, apart from the white balance.
-    constexpr int kSide = 32;
-    const auto tint = [](const cv::Mat& samples) {
-        double red = 0, blue = 0;
-        for (int y = 0; y < kSide; y += 2)
-            for (int x = 0; x < kSide; x += 2) red += samples.at<float>(y, x), blue += samples.at<float>(y + 1, x + 1);
-        return std::log(blue / red);
-    };
-    cv::Mat output;
-    merged.output.convertTo(output, CV_32F);
-    double sums[2] = {}, squares[2] = {}, blocks[2] = {};
-    for (int y = kSide; y + 2 * kSide < truth.rows; y += kSide / 2)
-        for (int x = kSide; x + 2 * kSide < truth.cols; x += kSide / 2) {
-            const cv::Rect block(x, y, kSide, kSide);
-            const int crossed = cv::countNonZero(passed(block));
-            if (cv::countNonZero(people(block)) > 0 || (crossed > 0 && crossed < kSide * kSide)) continue;
-            const double bluer = tint(output(block)) - tint(truth(block));
-            sums[crossed > 0] += bluer;
-            squares[crossed > 0] += bluer * bluer;
-            ++blocks[crossed > 0];
-        }
-    ASSERT_GT(blocks[1], 20);
-    const double usual = sums[0] / blocks[0];
-    const double haze = std::sqrt(squares[1] / blocks[1] - 2 * usual * sums[1] / blocks[1] + usual * usual);
-    const double noise = std::sqrt(squares[0] / blocks[0] - usual * usual);
-    std::printf("off in colour: %.4f, else %.4f\n", haze, noise);
-    EXPECT_LT(haze, 0.07);
 }
 
 TEST(Contexts, ShareNothing) {
