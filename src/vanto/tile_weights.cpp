@@ -142,6 +142,7 @@ void find_faint(const Differences& differences, const ExpectedNoise& expected, F
 void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedNoise& expected) {
     constexpr float kUnit = kSampleUnit;
     constexpr float kUneven = 0.01f; // lamps flicker, and no two samples are equally sensitive
+    constexpr float kPlainly = 1.5f; // deviations of a sample: three of a block's mean
     for (BlockRow& row : expected.mean) row.fill(0);
     for (int colour = 0; colour < 4; ++colour) {
         BlockPlane sums, signals;
@@ -159,7 +160,7 @@ void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedN
                 // The light around, unless the block itself shows plainly that an edge runs there.
                 const float own = sums[y][x] / (kColourSamples * kUnit);
                 const float around = std::max(variances[y][x] / (kAround * kUnit), 0.0f);
-                const float doubt = 1.5f * std::sqrt(noise.slope * std::clamp(own, 0.0f, around) + noise.offset);
+                const float doubt = kPlainly * std::sqrt(noise.slope * std::clamp(own, 0.0f, around) + noise.offset);
                 const float signal = std::max(std::clamp(around, own - doubt, own + doubt), 0.0f);
                 const float uneven = kUneven * signal;
                 const float variance = noise.slope * signal + noise.offset + uneven * uneven;
