@@ -88,6 +88,36 @@ TEST(ColourNoise, LeavesGrainInBrightnessAloneAndColouredThingsInTheirPlaces) {
     }
 }
 
+// What green shows, red and blue show in the colour of the place; and where green shows but noise, they take over none.
+TEST(ColourNoise, StructureHasTheColourOfItsPlace) {
+    for (const int depth : {0, 40}) {
+        SCOPED_TRACE(depth);
+        constexpr float kLeaf[4] = {0.5f, 1, 1, 0.25f};
+        Frame truth{.bayer = ZBP_RGGB}, noisy = truth, denoised = truth;
+        std::mt19937 random(3);
+        std::normal_distribution<float> spread(0, 10);
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                const int channel = bayer_channels(ZBP_RGGB)[static_cast<std::size_t>(y % 2 * 2 + x % 2)];
+                const int stripe = x / 4 % 2 == 0 ? depth : -depth;
+                const float leaf = kLeaf[channel] * static_cast<float>(800 + stripe);
+                truth.record().view().at(x, y) = static_cast<std::uint16_t>(leaf);
+                denoised.record().view().at(x, y) = static_cast<std::uint16_t>(leaf + spread(random) + 0.5f);
+                noisy.record().view().at(x, y) = static_cast<std::uint16_t>(leaf + 4 * spread(random) + 0.5f);
+            }
+        calm_colours(noisy.record(), denoised.record());
+        double squares = 0;
+        for (int y = 0; y < kHeight; y += 2)
+            for (int x = 0; x < kWidth; x += 2)
+                for (const int i : {0, 1}) {
+                    const double error =
+                        denoised.record().view().at(x + i, y + i) - truth.record().view().at(x + i, y + i);
+                    squares += error * error;
+                }
+        EXPECT_LT(std::sqrt(squares / (kWidth * kHeight / 2)), 5);
+    }
+}
+
 // The mean of the area around an orange lamp is orange.
 TEST(ColourNoise, LampsDoNotColourTheDarkAroundThem) {
     constexpr int kWall = 100, kLamp = 4;

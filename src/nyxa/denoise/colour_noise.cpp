@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <cstdlib>
 #include <cstring>
+#include <limits>
 #include <vector>
 
 #include "base/bayer.h"
@@ -20,109 +20,115 @@ namespace {
 
 constexpr int kArea = 8; // Bayer cells on each side, and those of a vector
 
-// What is known of each area: its mean colour, and how far a sample's colour may be off by noise.
-enum Fact { kRedMean, kGreenMean, kBlueMean, kRedNoise, kBlueNoise, kFacts };
+// What is known of each area: its mean colour, how far a sample's colour may be off by noise, and by how much red and
+// blue change where green does.
+enum Fact { kRedMean, kGreenMean, kBlueMean, kRedNoise, kBlueNoise, kRedSlope, kBlueSlope, kFacts };
 
-// Sums over one row of areas, by column of the frame and for its even and odd rows.
-struct RowSums {
-    explicit RowSums(const _tag_RAWImage& frame)
-        : width(static_cast<std::size_t>(frame.width)), positions(bayer_positions(frame.bayer)), light(2 * width),
-          noise(2 * width) {}
+using Whole8 = std::int32_t __attribute__((vector_size(32)));
+using Samples8 = std::uint16_t __attribute__((vector_size(16)));
 
-    void add(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, int y) {
-        const std::uint16_t *before = noisy.view().row(y), *after = denoised.view().row(y);
-        std::uint32_t* lights = light.data() + static_cast<std::size_t>(y % 2) * width;
-        std::uint32_t* changes = noise.data() + static_cast<std::size_t>(y % 2) * width;
-        const std::size_t count = width;
-        for (std::size_t x = 0; x < count; ++x) {
-            lights[x] += after[x];
-            changes[x] += static_cast<std::uint32_t>(std::abs(before[x] - after[x]));
-        }
-    }
+Lanes8 to_lanes(const uint16x8_t& samples) {
+    Samples8 from;
+    std::memcpy(&from, &samples, sizeof from);
+    return __builtin_convertvector(__builtin_convertvector(from, Whole8), Lanes8);
+}
 
-    // Of one colour in the cells from `left` to `right`.
-    float total(const std::vector<std::uint32_t>& sums, BayerChannel channel, int left, int right) const {
-        const int position = positions[channel];
-        const std::uint32_t* line = sums.data() + static_cast<std::size_t>(position / 2) * width + position % 2;
-        std::uint32_t sum = 0;
-        for (int x = left; x < right; ++x) sum += line[2 * x];
-        return static_cast<float>(sum);
-    }
+uint16x8_t to_samples(Lanes8 lanes) {
+    const Samples8 whole = __builtin_convertvector(__builtin_convertvector(lanes + 0.5f, Whole8), Samples8);
+    uint16x8_t samples;
+    std::memcpy(&samples, &whole, sizeof samples);
+    return samples;
+}
 
-    // Of all colours in a column of cells.
-    std::uint32_t column(int x) const {
-        const std::uint32_t *upper = light.data() + 2 * x, *lower = upper + width;
-        return upper[0] + upper[1] + lower[0] + lower[1];
-    }
+float total(Lanes8 lanes) {
+    float sum = 0;
+    for (int i = 0; i < kArea; ++i) sum += lanes[i];
+    return sum;
+}
 
-    std::size_t width;
-    std::array<int, 4> positions;
-    std::vector<std::uint32_t> light, noise; // the latter is what the denoiser changed
-};
+Lanes8 size_of(Lanes8 lanes) { return lanes > 0 ? lanes : -lanes; }
 
+// The colours of eight cells side by side.
 struct Cells {
-    int left, top, right, bottom;
+    Lanes8 red, green, blue;
+    Lanes8 light() const { return red + 2 * green + blue; }
 };
 
-// Of red, green and blue in an area, over its cells.
-struct Means {
-    float light[3] = {};
-    float noise[3] = {};
-};
-
-Means mean_of(const RowSums& sums, const Cells& cells) {
-    const float share = 1 / static_cast<float>((cells.right - cells.left) * (cells.bottom - cells.top));
-    const auto mean = [&](const std::vector<std::uint32_t>& of, BayerChannel channel) {
-        return share * sums.total(of, channel, cells.left, cells.right);
+// Those outside of the frame are black.
+Cells cells_at(const _tag_RAWImage& frame, const std::array<int, 4>& positions, int x, int y) {
+    const auto load = [&](int row) {
+        const std::uint16_t* from = frame.view().row(row) + 2 * x;
+        const int count = frame.width - 2 * x;
+        if (count >= 2 * kArea) return vld2q_u16(from);
+        std::uint16_t cut[2 * kArea] = {};
+        std::memcpy(cut, from, sizeof *cut * static_cast<std::size_t>(count));
+        return vld2q_u16(cut);
     };
-    Means means;
-    means.light[0] = mean(sums.light, kRed);
-    means.light[1] = (mean(sums.light, kGreenOnRed) + mean(sums.light, kGreenOnBlue)) / 2;
-    means.light[2] = mean(sums.light, kBlue);
-    means.noise[0] = mean(sums.noise, kRed);
-    means.noise[2] = mean(sums.noise, kBlue);
-    return means;
+    const uint16x8x2_t rows[2] = {load(2 * y), load(2 * y + 1)};
+    const auto samples = [&](BayerChannel channel) { return rows[positions[channel] / 2].val[positions[channel] % 2]; };
+    return {to_lanes(samples(kRed)), to_lanes(vhaddq_u16(samples(kGreenOnRed), samples(kGreenOnBlue))),
+            to_lanes(samples(kBlue))};
 }
 
-// From here on cells belong to a lamp in the area, not to what surrounds it; 0 when the area is too even to hold one.
-int least_of_lamp(const RowSums& sums, const Cells& cells) {
-    constexpr std::uint32_t kLamp = 4;   // times as bright as the rest
-    constexpr std::uint32_t kBlack = 64; // of four samples: as good as nothing
-    std::uint32_t dimmest = sums.column(cells.left), brightest = dimmest;
-    for (int x = cells.left; x < cells.right; ++x) {
-        dimmest = std::min(dimmest, sums.column(x));
-        brightest = std::max(brightest, sums.column(x));
+// From here on cells belong to a lamp in the area, not to what surrounds it, whose colour is another. `columns`: the
+// mean light of each.
+float least_of_lamp(Lanes8 columns, int count) {
+    constexpr float kLamp = 4;   // times as bright as the rest
+    constexpr float kBlack = 64; // of four samples: as good as nothing
+    float dimmest = columns[0], brightest = dimmest;
+    for (int i = 1; i < count; ++i) {
+        dimmest = std::min(dimmest, columns[i]);
+        brightest = std::max(brightest, columns[i]);
     }
-    const auto height = static_cast<std::uint32_t>(cells.bottom - cells.top);
-    if (2 * brightest <= 3 * dimmest + kBlack * height) return 0;
-    return static_cast<int>(kLamp * (dimmest / height + kBlack));
+    const bool even = 2 * brightest <= 3 * dimmest + kBlack;
+    return even ? std::numeric_limits<float>::max() : kLamp * (dimmest + kBlack);
 }
 
-// Without the cells from `limit` on: the lamp's colour is not that of the wall beside it.
-Means mean_beside_lamp(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, const std::array<int, 4>& positions,
-                       const Cells& cells, int limit) {
-    Means means;
-    int count = 0;
-    for (int y = 2 * cells.top; y < 2 * cells.bottom; y += 2)
-        for (int x = 2 * cells.left; x < 2 * cells.right; x += 2) {
-            const auto sample = [&](const _tag_RAWImage& frame, BayerChannel channel) {
-                return int{frame.view().at(x + positions[channel] % 2, y + positions[channel] / 2)};
-            };
-            const int red = sample(denoised, kRed), blue = sample(denoised, kBlue);
-            const int greens = sample(denoised, kGreenOnRed) + sample(denoised, kGreenOnBlue);
-            if (red + greens + blue >= limit) continue;
-            means.light[0] += static_cast<float>(red);
-            means.light[1] += static_cast<float>(greens) / 2;
-            means.light[2] += static_cast<float>(blue);
-            means.noise[0] += static_cast<float>(std::abs(sample(noisy, kRed) - red));
-            means.noise[2] += static_cast<float>(std::abs(sample(noisy, kBlue) - blue));
-            ++count;
+// The area's facts from the cells that are no lamp.
+std::array<float, kFacts> measure(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised,
+                                  const std::array<int, 4>& positions, int left, int top) {
+    constexpr float kLeft = 0.4f; // noise, as a share of what the denoiser took away on average
+    constexpr Lanes8 kColumns = {0, 1, 2, 3, 4, 5, 6, 7};
+    const int bottom = std::min(top + kArea, denoised.height / 2), width = std::min(kArea, denoised.width / 2 - left);
+    std::array<Cells, kArea> rows;
+    Cells columns = {};
+    for (int y = top; y < bottom; ++y) {
+        const Cells& cells = rows[static_cast<std::size_t>(y - top)] = cells_at(denoised, positions, left, y);
+        columns.red += cells.red;
+        columns.green += cells.green;
+        columns.blue += cells.blue;
+    }
+    const auto height = static_cast<float>(bottom - top);
+    const float limit = least_of_lamp(columns.light() / height, width), all = height * static_cast<float>(width);
+    const float red = total(columns.red) / all, green = total(columns.green) / all, blue = total(columns.blue) / all;
+
+    // Sums of what differs from these means, and of products with green.
+    const Lanes8 inside = kColumns < static_cast<float>(width) ? Lanes8{} + 1 : Lanes8{};
+    Lanes8 count = {}, sums[3] = {}, products[3] = {}, noise[2] = {};
+    for (int y = top; y < bottom; ++y) {
+        const Cells &cells = rows[static_cast<std::size_t>(y - top)], before = cells_at(noisy, positions, left, y);
+        const Lanes8 counts = cells.light() < limit ? inside : Lanes8{};
+        const Lanes8 differences[3] = {counts * (cells.red - red), counts * (cells.green - green),
+                                       counts * (cells.blue - blue)};
+        count += counts;
+        for (int i = 0; i < 3; ++i) {
+            sums[i] += differences[i];
+            products[i] += differences[i] * differences[1];
         }
-    for (int i = 0; i < 3; ++i) {
-        means.light[i] /= static_cast<float>(std::max(count, 1));
-        means.noise[i] /= static_cast<float>(std::max(count, 1));
+        noise[0] += counts * size_of(before.red - cells.red);
+        noise[1] += counts * size_of(before.blue - cells.blue);
     }
-    return means;
+    const float share = 1 / std::max(total(count), 1.0f);
+    const float off[3] = {share * total(sums[0]), share * total(sums[1]), share * total(sums[2])};
+    const auto with_green = [&](int colour) { return share * total(products[colour]) - off[colour] * off[1]; };
+    const float green_alone = std::max(with_green(1), 0.0f) + 1;
+    return {red + off[0],
+            green + off[1],
+            blue + off[2],
+            kLeft * share * total(noise[0]),
+            kLeft * share * total(noise[1]),
+            with_green(0) / green_alone,
+            with_green(2) / green_alone};
 }
 
 class Areas {
@@ -130,21 +136,12 @@ public:
     Areas(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised)
         : cols_((denoised.width / 2 + kArea - 1) / kArea), rows_((denoised.height / 2 + kArea - 1) / kArea),
           facts_(static_cast<std::size_t>(kFacts * cols_ * rows_)) {
+        const std::array<int, 4> positions = bayer_positions(denoised.bayer);
         parallel_each(rows_, [&](int row) {
-            const int top = row * kArea, bottom = std::min(top + kArea, denoised.height / 2);
-            RowSums sums(denoised);
-            for (int y = 2 * top; y < 2 * bottom; ++y) sums.add(noisy, denoised, y);
             for (int col = 0; col < cols_; ++col) {
-                const int left = col * kArea, right = std::min(left + kArea, denoised.width / 2);
-                const Cells cells = {left, top, right, bottom};
-                const int limit = least_of_lamp(sums, cells);
-                const Means means =
-                    limit > 0 ? mean_beside_lamp(noisy, denoised, sums.positions, cells, limit) : mean_of(sums, cells);
-                fact(kRedMean, row)[col] = means.light[0];
-                fact(kGreenMean, row)[col] = means.light[1];
-                fact(kBlueMean, row)[col] = means.light[2];
-                fact(kRedNoise, row)[col] = kLeft * means.noise[0];
-                fact(kBlueNoise, row)[col] = kLeft * means.noise[2];
+                const auto facts = measure(noisy, denoised, positions, col * kArea, row * kArea);
+                for (int i = 0; i < kFacts; ++i)
+                    fact(static_cast<Fact>(i), row)[col] = facts[static_cast<std::size_t>(i)];
             }
         });
     }
@@ -162,8 +159,6 @@ public:
     }
 
 private:
-    static constexpr float kLeft = 0.3f; // noise, as a share of what the denoiser took away on average
-
     float* fact(Fact which, int row) { return facts_.data() + (row * kFacts + which) * cols_; }
     const float* fact(Fact which, int row) const { return facts_.data() + (row * kFacts + which) * cols_; }
 
@@ -171,22 +166,6 @@ private:
     int rows_;
     std::vector<float> facts_;
 };
-
-using Whole8 = std::int32_t __attribute__((vector_size(32)));
-using Samples8 = std::uint16_t __attribute__((vector_size(16)));
-
-Lanes8 to_lanes(const uint16x8_t& samples) {
-    Samples8 from;
-    std::memcpy(&from, &samples, sizeof from);
-    return __builtin_convertvector(__builtin_convertvector(from, Whole8), Lanes8);
-}
-
-uint16x8_t to_samples(Lanes8 lanes) {
-    const Samples8 whole = __builtin_convertvector(__builtin_convertvector(lanes + 0.5f, Whole8), Samples8);
-    uint16x8_t samples;
-    std::memcpy(&samples, &whole, sizeof samples);
-    return samples;
-}
 
 Lanes8 least(Lanes8 a, Lanes8 b) { return a < b ? a : b; }
 Lanes8 most(Lanes8 a, Lanes8 b) { return a > b ? a : b; }
@@ -222,24 +201,22 @@ public:
     }
 
 private:
-    // From the centre of one area to the next. Red and blue follow what green shows, but less than half of its
-    // noise.
+    // From the centre of one area to the next.
     void calm_area(std::size_t i) {
-        constexpr float kDoubt = 0.6f;
         std::uint16_t* const upper = lines_[0].data() + 2 * kArea * i;
         std::uint16_t* const lower = lines_[1].data() + 2 * kArea * i;
         const uint16x8x2_t rows[2] = {vld2q_u16(upper), vld2q_u16(lower)};
         uint16x8_t cells[4] = {rows[0].val[0], rows[0].val[1], rows[1].val[0], rows[1].val[1]};
         const Lanes8 green = to_lanes(vhaddq_u16(cells[positions_[kGreenOnRed]], cells[positions_[kGreenOnBlue]]));
         const Lanes8 wave = green - between(facts_[kGreenMean].data() + i);
-        const auto calm_colour = [&](BayerChannel channel, Fact mean, Fact noise) {
+        const auto calm_colour = [&](BayerChannel channel, Fact mean, Fact slope, Fact noise) {
             uint16x8_t& samples = cells[positions_[channel]];
             const Lanes8 own = to_lanes(samples), off = between(facts_[noise].data() + i);
-            const Lanes8 wanted = between(facts_[mean].data() + i) + wave - kDoubt * doubtful(wave, 2 * off);
+            const Lanes8 wanted = between(facts_[mean].data() + i) + wave * between(facts_[slope].data() + i);
             samples = to_samples(most(own + doubtful(wanted - own, off), Lanes8{}));
         };
-        calm_colour(kRed, kRedMean, kRedNoise);
-        calm_colour(kBlue, kBlueMean, kBlueNoise);
+        calm_colour(kRed, kRedMean, kRedSlope, kRedNoise);
+        calm_colour(kBlue, kBlueMean, kBlueSlope, kBlueNoise);
         const uint16x8x2_t calmed[2] = {{{cells[0], cells[1]}}, {{cells[2], cells[3]}}};
         vst2q_u16(upper, calmed[0]);
         vst2q_u16(lower, calmed[1]);
