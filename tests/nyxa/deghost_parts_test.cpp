@@ -65,28 +65,8 @@ TEST(Masks, OnlyTouchedAndOnlyBrightRegionsAreChosen) {
     EXPECT_EQ(cv::countNonZero(bright(cv::Rect(30, 30, 10, 10))), 100);
 }
 
-// The darkest exposure shows little, but where somebody hid a window in it, the window is gone.
-TEST(GhostArea, KnowsWhoPassedAWindowInTheDarkestExposure) {
-    const cv::Rect window(200, 80, 120, 160), passer(240, 80, 40, 160);
-    std::vector<AlignedExposure> exposures(2);
-    for (AlignedExposure& exposure : exposures) {
-        exposure.matched = cv::Mat(384, 512, CV_8UC1, cv::Scalar(20));
-        exposure.matched(window) = 255;
-        exposure.covered = {0, 0, 512, 384};
-    }
-    exposures[0].ev = -4;
-    exposures[0].matched(passer) = 30;
-    for (AlignedExposure& exposure : exposures) exposure.dimmest = cv::Mat::zeros(exposure.matched.size(), CV_8UC1);
-    effect_param tuning;
-    tuning.down_scale = 2;
-    const cv::Mat ghosts = calc_ghost_area(exposures, tuning, 16).ghosts;
-    EXPECT_EQ(cv::countNonZero(ghosts(passer)), passer.area());
-    EXPECT_EQ(cv::countNonZero(ghosts(cv::Rect(300, 80, 212, 160))), 0);
-}
-
-// The reference clips the window, and red in the face before it. In gray both look white.
-TEST(GhostArea, KnowsAFaceBeforeAWindow) {
-    const cv::Rect window(100, 40, 200, 200), face(180, 100, 40, 50);
+// A bright window in the dark, in two exposures of which the first is darker.
+std::vector<AlignedExposure> with_window(const cv::Rect& window, float darker) {
     std::vector<AlignedExposure> exposures(2);
     for (AlignedExposure& exposure : exposures) {
         exposure.matched = cv::Mat(384, 512, CV_8UC1, cv::Scalar(20));
@@ -94,11 +74,33 @@ TEST(GhostArea, KnowsAFaceBeforeAWindow) {
         exposure.dimmest = exposure.matched.clone();
         exposure.covered = {0, 0, 512, 384};
     }
-    exposures[0].ev = -2;
-    exposures[1].dimmest(face) = 190;
+    exposures[0].ev = darker;
+    return exposures;
+}
+
+cv::Mat ghosts_of(const std::vector<AlignedExposure>& exposures) {
     effect_param tuning;
     tuning.down_scale = 2;
-    const cv::Mat ghosts = calc_ghost_area(exposures, tuning, 16).ghosts;
+    return calc_ghost_area(exposures, tuning, 16).ghosts;
+}
+
+// The darkest exposure shows little, but where somebody hid a window in it, the window is gone.
+TEST(GhostArea, KnowsWhoPassedAWindowInTheDarkestExposure) {
+    const cv::Rect window(200, 80, 120, 160), passer(240, 80, 40, 160);
+    std::vector<AlignedExposure> exposures = with_window(window, -4);
+    exposures[0].matched(passer) = 30;
+    for (AlignedExposure& exposure : exposures) exposure.dimmest = 0; // colours tell nothing here
+    const cv::Mat ghosts = ghosts_of(exposures);
+    EXPECT_EQ(cv::countNonZero(ghosts(passer)), passer.area());
+    EXPECT_EQ(cv::countNonZero(ghosts(cv::Rect(300, 80, 212, 160))), 0);
+}
+
+// The reference clips the window, and red in the face before it. In gray both look white.
+TEST(GhostArea, KnowsAFaceBeforeAWindow) {
+    const cv::Rect window(100, 40, 200, 200), face(180, 100, 40, 50);
+    std::vector<AlignedExposure> exposures = with_window(window, -2);
+    exposures[1].dimmest(face) = 190;
+    const cv::Mat ghosts = ghosts_of(exposures);
     EXPECT_EQ(cv::countNonZero(ghosts(face)), face.area());
     EXPECT_LT(cv::countNonZero(ghosts), 3 * face.area());
 }

@@ -182,22 +182,24 @@ cv::Mat own_cells(const cv::Mat& numbers, int light, const cv::Rect& cells) {
 // place.
 void settle(cv::Mat& frame, const Lights& lights, const cv::Mat& reference, float white, float gain,
             std::vector<char>& settled) {
-    std::vector<cv::Mat> patches(lights.found.size()); // cells; written when all neighbours have been read
+    struct Patch {
+        cv::Rect cells;
+        cv::Mat own, colours;
+    };
+    std::vector<Patch> patches(lights.found.size()); // written when all neighbours have been read
     parallel_each(static_cast<int>(patches.size()), [&](int index) {
         const auto i = static_cast<std::size_t>(index);
-        const cv::Rect cells = cells_of(lights.found[i].box, frame);
-        const cv::Rect around = cells_of(lights.found[i].box, frame, reach_in(frame));
+        const auto& [number, box] = lights.found[i];
+        const cv::Rect cells = cells_of(box, frame), around = cells_of(box, frame, reach_in(frame));
         const std::optional<Way> way = find_way(
             {clip_light(reference, around, 1 / white), clip_light(frame, around, gain / white), reach_in(frame)});
-        patches[i] = way ? way->move(read_cells(frame, around, gain / white))(cells - around.tl()).clone()
-                         : read_cells(frame, cells, gain / white);
-        settled[i] &= complete_light(read_cells(reference, cells, 1 / white),
-                                     own_cells(lights.numbers, lights.found[i].number, cells), patches[i]);
+        cv::Mat colours = way ? way->move(read_cells(frame, around, gain / white))(cells - around.tl()).clone()
+                              : read_cells(frame, cells, gain / white);
+        const cv::Mat own = own_cells(lights.numbers, number, cells);
+        settled[i] &= complete_light(read_cells(reference, cells, 1 / white), own, colours);
+        patches[i] = {cells, own, colours};
     });
-    for (std::size_t i = 0; i < patches.size(); ++i) {
-        const cv::Rect cells = cells_of(lights.found[i].box, frame);
-        write_cells(patches[i], own_cells(lights.numbers, lights.found[i].number, cells), cells, gain / white, frame);
-    }
+    for (const Patch& patch : patches) write_cells(patch.colours, patch.own, patch.cells, gain / white, frame);
 }
 
 // Lights that have come to their place are no ghosts any more.
