@@ -46,7 +46,9 @@ float total(Lanes8 lanes) {
     return sum;
 }
 
-Lanes8 size_of(Lanes8 lanes) { return lanes > 0 ? lanes : -lanes; }
+Lanes8 least(Lanes8 a, Lanes8 b) { return a < b ? a : b; }
+Lanes8 most(Lanes8 a, Lanes8 b) { return a > b ? a : b; }
+Lanes8 size_of(Lanes8 lanes) { return most(lanes, -lanes); }
 
 // The colours of eight cells side by side.
 struct Cells {
@@ -152,8 +154,7 @@ public:
     void along(int y, Fact which, float* values) const {
         const auto [above, below, share] = Between(y, rows_ * kArea, rows_);
         const float *upper = fact(which, above), *lower = fact(which, below);
-        const float part = share;
-        for (int i = 0; i < cols_; ++i) values[i + 1] = upper[i] + part * (lower[i] - upper[i]);
+        for (int i = 0; i < cols_; ++i) values[i + 1] = upper[i] + share * (lower[i] - upper[i]);
         values[0] = values[1];
         values[cols_ + 1] = values[cols_];
     }
@@ -167,12 +168,9 @@ private:
     std::vector<float> facts_;
 };
 
-Lanes8 least(Lanes8 a, Lanes8 b) { return a < b ? a : b; }
-Lanes8 most(Lanes8 a, Lanes8 b) { return a > b ? a : b; }
-
 // The part of a difference that may be noise. What is far larger is none at all.
 Lanes8 doubtful(Lanes8 difference, Lanes8 noise) {
-    const Lanes8 size = most(difference, -difference);
+    const Lanes8 size = size_of(difference);
     const Lanes8 part = least(least(size, noise), most((4 * noise - size) * (1.0f / 3), Lanes8{}));
     return most(least(difference, part), -part);
 }
