@@ -115,7 +115,7 @@ void TileRegistration::follow_tile(int level, const cv::Mat& frame, const Homogr
     PictureTile tile = tiles_.compare(level, frame, map, corner, {0, 0});
     if (shift != cv::Point2f(0, 0)) {
         const PictureTile shifted = tiles_.compare(level, frame, map, corner, shift);
-        if (shifted.misfit < 0.9 * tile.misfit)
+        if (shifted.count > 0 && shifted.misfit < 0.9 * tile.misfit)
             tile = shifted;
         else
             shift = {0, 0};

@@ -91,6 +91,29 @@ TEST(PictureTiles, ReadNothingBesideTheFrame) {
     }
 }
 
+// Someone near fills most of the coarse tile. Where a tile beside them would follow, the frame has ended.
+TEST(TileRegistration, FollowsNobodyOutOfTheFrame) {
+    constexpr int kCamera = 15, kStep = 4, kSide = 68; // pixels
+    const auto pyramid = [&](int camera, int step) {
+        const auto seen = [&](double contrast, int shift) {
+            const cv::Mat image = faint_image({200, kSide}, kIdentity, 1, step, contrast);
+            return cv::Mat(image, cv::Rect(100 - shift, 0, kSide, kSide)).clone();
+        };
+        cv::Mat image = seen(0.2, camera), half;
+        const int end = kPictureTile - kStep + camera + step;
+        seen(0.8, camera + step).colRange(0, end).copyTo(image.colRange(0, end));
+        image.convertTo(image, CV_32F);
+        cv::resize(image, half, {}, 0.5, 0.5, cv::INTER_AREA);
+        return NoisePyramid{image, 2 * half};
+    };
+    const TileRegistration registration(pyramid(0, 0));
+    LocalShifts shifts = registration.follow(pyramid(kCamera, kStep), {1, 0, kCamera, 0, 1, 0, 0, 0, 1});
+    for (int y = 0; y < shifts.tiles().height; ++y) {
+        EXPECT_NEAR(shifts.tile(0, y).x, kStep, 0.5);
+        EXPECT_NEAR(shifts.tile(1, y).x, 0, 0.5);
+    }
+}
+
 // They fill more of the picture than the faint wall behind them shows, and all of them go one way.
 cv::Mat wall_behind_crowd(const Homography& camera, int steps, double noise, int seed) {
     cv::Mat image = faint_image({1024, 768}, camera, noise, seed, 0.02);
