@@ -32,7 +32,7 @@ double milliseconds_since(std::chrono::steady_clock::time_point start) {
 
 class Burst {
 public:
-    Burst() : samples_(kFrames, std::vector<std::uint16_t>(kWidth * kHeight)), output_(3 * kWidth * kHeight) {
+    Burst() : samples_(kFrames, std::vector<std::uint16_t>(kWidth * kHeight)) {
         std::fill(lens_.begin(), lens_.end(), 1.2f);
     }
 
@@ -44,7 +44,6 @@ public:
             plexo.inputImages[i] = {KEL_NYXE_RAW14, kWidth, kHeight, {}, {2 * kWidth}};
             plexo.inputImages[i].planes[0] = reinterpret_cast<std::uint8_t*>(samples_[i].data());
         }
-        plexo.outputImage.planes[0] = reinterpret_cast<std::uint8_t*>(output_.data());
         plexo.frameCount = kFrames;
         std::ranges::fill(plexo.blackLevel, 1024u);
         plexo.sensorGain = 16;
@@ -63,7 +62,6 @@ public:
 
 private:
     std::vector<std::vector<std::uint16_t>> samples_;
-    std::vector<std::uint16_t> output_;
     std::vector<float> lens_ = std::vector<float>(17 * 13);
 };
 

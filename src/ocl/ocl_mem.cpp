@@ -14,7 +14,6 @@ struct OclMem::Memory {
     void* shared = nullptr;     // an address that the processor knows too
     cl_context owner = nullptr; // of the same
     std::size_t size = 0;
-    bool over_host = false;
     std::size_t apart_width = 0, apart_height = 0; // of an image over the buffer that has memory of its own
 
     Memory(const Api& table, std::size_t bytes) : api(&table), size(bytes) {}
@@ -42,7 +41,6 @@ OclMem OclMem::with_geometry(int rows, int cols, int pitch, Elem element) {
 cl_mem OclMem::buffer() const { return memory_ != nullptr ? memory_->buffer : nullptr; }
 cl_mem OclMem::image() const { return memory_ != nullptr ? memory_->image : nullptr; }
 void* OclMem::shared() const { return memory_ != nullptr ? memory_->shared : nullptr; }
-bool OclMem::over_host_memory() const { return memory_ != nullptr && memory_->over_host; }
 
 OclMem OclMem::OclMemCreate(OclEnv& env, int rows, int cols, Elem element) {
     OclMem result = with_geometry(rows, cols, row_pitch(cols), element);
@@ -164,7 +162,6 @@ OclMem OclMem::over_host(OclEnv& env, void* host, int fd, int rows, int cols, El
     if (env.failed()) return {};
     OclMem result = with_geometry(rows, cols, cols, element);
     auto memory = std::make_shared<Memory>(env.api(), result.byte_size());
-    memory->over_host = true;
     cl_int status = CL_SUCCESS;
     if (env.device().vendor == Vendor::kQualcomm) {
         cl_mem_ion_host_ptr shared = {};
@@ -234,23 +231,8 @@ void OclMem::OclMemWrite(OclEnv& env, const void* host, std::size_t host_pitch) 
     if (status != CL_SUCCESS) env.report("clEnqueueWriteBuffer", status);
 }
 
-void OclMem::publish_to_host(OclEnv& env) const {
-    if (env.failed() || !over_host_memory()) return;
-    cl_int status = CL_SUCCESS;
-    void* mapped = env.api().clEnqueueMapBuffer(env.queue(), buffer(), CL_TRUE, CL_MAP_READ, 0, memory_->size, 0,
-                                                nullptr, nullptr, &status);
-    if (mapped == nullptr) {
-        env.report("clEnqueueMapBuffer", status);
-        return;
-    }
-    status = env.api().clEnqueueUnmapMemObject(env.queue(), buffer(), mapped, 0, nullptr, nullptr);
-    if (status != CL_SUCCESS) env.report("clEnqueueUnmapMemObject", status);
-    env.finish();
-}
-
-Mapped::Mapped(OclEnv& env, const OclMem& memory) : env_(env), memory_(memory) {
+Mapped::Mapped(OclEnv& env, const OclMem& memory, cl_map_flags how) : env_(env), memory_(memory) {
     if (env.failed() || !memory) return;
-    constexpr cl_map_flags kAll = CL_MAP_READ | CL_MAP_WRITE;
     const OclMem::Memory& at = *memory.memory_;
     const char* operation = "clEnqueueMapBuffer";
     cl_int status = CL_SUCCESS;
@@ -258,17 +240,17 @@ Mapped::Mapped(OclEnv& env, const OclMem& memory) : env_(env), memory_(memory) {
     row_bytes_ = static_cast<std::size_t>(memory.pitch) * bytes_of(memory.elemCode);
     if (at.shared != nullptr) {
         operation = "clEnqueueSVMMap";
-        status = env.api().clEnqueueSVMMap(env.queue(), CL_TRUE, kAll, at.shared, at.size, 0, nullptr, nullptr);
+        status = env.api().clEnqueueSVMMap(env.queue(), CL_TRUE, how, at.shared, at.size, 0, nullptr, nullptr);
         if (status == CL_SUCCESS) data = at.shared;
     } else if (at.layers != 0) {
         operation = "clEnqueueMapImage";
         const std::size_t origin[3] = {};
         const std::size_t region[3] = {static_cast<std::size_t>(memory.cols), static_cast<std::size_t>(memory.rows),
                                        static_cast<std::size_t>(at.layers)};
-        data = env.api().clEnqueueMapImage(env.queue(), at.image, CL_TRUE, kAll, origin, region, &row_bytes_,
+        data = env.api().clEnqueueMapImage(env.queue(), at.image, CL_TRUE, how, origin, region, &row_bytes_,
                                            &layer_bytes_, 0, nullptr, nullptr, &status);
     } else {
-        data = env.api().clEnqueueMapBuffer(env.queue(), at.buffer, CL_TRUE, kAll, 0, at.size, 0, nullptr, nullptr,
+        data = env.api().clEnqueueMapBuffer(env.queue(), at.buffer, CL_TRUE, how, 0, at.size, 0, nullptr, nullptr,
                                             &status);
     }
     if (data == nullptr) env.report(operation, status);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "base/view.h"
 #include "ocl/ocl_env.h"
 
 namespace nyxe::ocl {
@@ -58,14 +59,10 @@ public:
     cl_mem buffer() const;
     cl_mem image() const;
     void* shared() const; // its address; null for all other memory
-    bool over_host_memory() const;
 
     // Blocking transfers of whole rows, `host_pitch` bytes apart on the host.
     void OclMemRead(OclEnv& env, void* host, std::size_t host_pitch) const;
     void OclMemWrite(OclEnv& env, const void* host, std::size_t host_pitch) const;
-
-    // Makes what the GPU wrote to the caller's memory visible to the processor.
-    void publish_to_host(OclEnv& env) const;
 
 private:
     friend class Mapped;
@@ -81,8 +78,8 @@ private:
 // Memory as the processor sees it, from the moment when all work on it is done until the object's end.
 class Mapped {
 public:
-    // Failures go to env.report(), and there is nothing to see.
-    Mapped(OclEnv& env, const OclMem& memory);
+    // Failures go to env.report(), and there is nothing to see. `how` tells whether it will be read or written.
+    Mapped(OclEnv& env, const OclMem& memory, cl_map_flags how = CL_MAP_READ | CL_MAP_WRITE);
     ~Mapped();
     Mapped(const Mapped&) = delete;
     Mapped& operator=(const Mapped&) = delete;
@@ -90,6 +87,11 @@ public:
     explicit operator bool() const { return data_ != nullptr; }
     // Images have a row of texels for each of `rows`, and layers.
     std::byte* row(std::size_t y, std::size_t layer = 0) const { return data_ + layer * layer_bytes_ + y * row_bytes_; }
+
+    // An image to read.
+    template <class T> View<const T> view() const {
+        return {reinterpret_cast<const T*>(data_), memory_.cols, memory_.rows, static_cast<std::ptrdiff_t>(row_bytes_)};
+    }
 
 private:
     OclEnv& env_;

@@ -19,34 +19,45 @@ private:
 
 } // namespace
 
-OclMfState::OclMfState(OclEnv& env, const plexo_tuning& param, void* output, int fd)
-    : env_(env), param_(param), host_output_(output), luminance_(env, param_), search_(env, param_), blur_(env, param_),
-      weight_(env, param_), mean_(env, param_, weight_.cells()) {
+OclMfState::OclMfState(OclEnv& env, const plexo_tuning& param, std::vector<HostFrame> frames)
+    : env_(env), param_(param), frames_(std::move(frames)), first_{in_place(0), in_place(1)}, second_(first_[1]),
+      flow_(flow_memory()), luminance_(env, param_), search_(env, param_), blur_(env, param_),
+      weight_(env, param_, second_), mean_(env, param_, weight_.cells(), second_) {
     const int H = param.rows, W = param.cols;
-    green_ = OclMem::OclMemCreate(env, H, W, Elem::kI16);
-    flow_ = green_.viewed_as(env, H / 2, 2 * (W / 2), Elem::kF32);
+    green_ = weight_.cells().viewed_as(env, H, W, Elem::kI16);
     if (param.demosaic != 0) ahd_.emplace(env, green_);
     gray_ = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     for (OclMem* lum : {&reference_.lum, &frame_.lum, &lumNext_})
         *lum = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kI16);
-    frame_.yuv = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI16);
-
-    // Until the picture is written its memory holds the reference, if rows are as long there.
-    output_ = OclMem::over_host(env, output, fd, H, 3 * W, Elem::kU16);
-    reference_.yuv = output_.pitch == OclMem::row_pitch(3 * W) ? output_.viewed_as(env, H, 3 * W, Elem::kI16)
-                                                               : OclMem::OclMemCreate(env, H, 3 * W, Elem::kI16);
+    for (Frame* frame : {&reference_, &frame_}) frame->yuv = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI16);
 }
 
-OclMfState::~OclMfState() { env_.finish(); }
+OclMem OclMfState::in_place(std::size_t frame) {
+    if (frame >= frames_.size() || frames_[frame].fd <= 0) return {};
+    return OclMem::over_host(env_, frames_[frame].samples, frames_[frame].fd, param_.rows, param_.cols, Elem::kI16);
+}
+
+OclMem OclMfState::flow_memory() {
+    constexpr int kVector = 16; // elements
+    const int rows = param_.halfRows, cols = 2 * param_.halfCols;
+    if (!first_[0] || cols % kVector != 0) return OclMem::OclMemCreate(env_, rows, cols, Elem::kF32);
+    OclMem flow = first_[0];
+    flow.rows = rows;
+    flow.elemCode = Elem::kF32;
+    return flow;
+}
 
 // What the search and the motion test see of a frame.
-void OclMfState::look_at(const HostFrame& frame, const OclMem& lum) {
+void OclMfState::take_next(const OclMem& lum) {
+    const HostFrame& frame = frames_[taken_];
     if (frame.fd > 0) {
-        input_ = OclMem::over_host(env_, frame.samples, frame.fd, param_.rows, param_.cols, Elem::kI16);
+        input_ = taken_ < first_.size() ? first_[taken_] : in_place(taken_);
     } else {
-        ensure_size(env_, input_, param_.rows, param_.cols, Elem::kI16);
-        input_.OclMemWrite(env_, frame.samples, sizeof(std::uint16_t) * param_.cols);
+        ensure_size(env_, copied_, param_.rows, param_.cols, Elem::kI16);
+        copied_.OclMemWrite(env_, frame.samples, sizeof(std::uint16_t) * param_.cols);
+        input_ = copied_;
     }
+    ++taken_;
     luminance_.Luminary_kernel_ocl(input_, lum);
     luminance_.OclCalGrayImg(lum, gray_);
     search_.OclSmallGray(gray_);
@@ -61,59 +72,54 @@ void OclMfState::demosaic(const OclMem& yuv) const {
     Ocl_BGR2YUV(env_, ahd_->planes[0], yuv);
 }
 
-void OclMfState::start(const HostFrame& reference, const std::function<void()>& pause) {
+void OclMfState::start(const std::function<void()>& pause) {
     const auto rest = [&] {
         if (!pause) return;
         env_.finish();
         pause();
     };
-    look_at(reference, reference_.lum);
+    take_next(reference_.lum);
     small_gray_ = search_.read_small_gray();
     blur_.OclChoosePieces(small_gray_);
     search_.OclFlowPrepare();
-    weight_.take_reference(reference_.lum);
     if (!small_gray_.empty()) camera_.emplace(small_gray_); // while the GPU is busy
     rest();
     demosaic(reference_.yuv);
     rest();
 }
 
-void OclMfState::merge_frame(const HostFrame* next) {
-    if (next != nullptr) look_at(*next, lumNext_);
+void OclMfState::merge_frame(bool more) {
+    if (more) take_next(lumNext_);
     if (has_frame_) {
         std::optional<Homography> motion;
         if (!small_gray_.empty()) motion = camera_->find({small_gray_})[0]; // while the GPU is busy
         const BesideMerge beside(env_);
         search_.OclSettleMotion(motion);
     }
-    if (next != nullptr) small_gray_ = search_.read_small_gray();
+    if (more) small_gray_ = search_.read_small_gray();
     OclMem weight;
     if (has_frame_) {
         env_.wait_for_other_queue();
         search_.OclDenseFlow(flow_);
         weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_, search_, blur_);
     }
-    if (next != nullptr) {
+    if (more) {
         const BesideMerge beside(env_);
         env_.wait_for_other_queue();
         search_.OclSearchMotion();
     }
     if (has_frame_) mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise(), blur_);
-    if (next == nullptr) return;
+    if (!more) return;
 
     has_frame_ = true;
     std::swap(frame_.lum, lumNext_);
     demosaic(frame_.yuv);
 }
 
-void OclMfState::finish() {
-    mean_.OclNormalize(reference_.yuv, frame_.yuv, output_);
-    env_.finish();
-    input_ = {}; // the caller's
-    if (output_.over_host_memory())
-        output_.publish_to_host(env_);
-    else
-        output_.OclMemRead(env_, host_output_, 3 * sizeof(std::uint16_t) * param_.cols);
+OclMem OclMfState::finish() {
+    const OclMem picture = frame_.yuv.viewed_as(env_, param_.rows, 3 * param_.cols, Elem::kU16);
+    mean_.OclNormalize(reference_.yuv, frame_.yuv, picture);
+    return picture;
 }
 
 } // namespace nyxe::plexo

@@ -1,8 +1,10 @@
 // One run on the GPU: the frames in, the reference first, and the merged picture out.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <optional>
+#include <vector>
 
 #include <opencv2/core.hpp>
 
@@ -16,50 +18,52 @@
 
 namespace nyxe::plexo {
 
-// Tight rows of 16-bit samples, which are normalised in place when `fd` is above 0.
+// Tight rows of 16-bit samples, whose memory is the GPU's to work in when `fd` is above 0.
 struct HostFrame {
     void* samples;
     int fd;
 };
 
-// Its stages only enqueue kernels, and failures are collected by the environment. It uses the caller's memory until it
-// ends.
+// Its stages only enqueue kernels, and failures are collected by the environment. The GPU may use the frames' memory
+// until it has done all that was enqueued.
 class OclMfState {
 public:
-    // `output` receives the merged picture at the end, tight rows of B, G and R; it is used in place when `fd` is above
-    // 0.
-    OclMfState(OclEnv& env, const plexo_tuning& param, void* output, int fd);
-    ~OclMfState();
+    // The first frame is the reference.
+    OclMfState(OclEnv& env, const plexo_tuning& param, std::vector<HostFrame> frames);
     OclMfState(const OclMfState&) = delete;
     OclMfState& operator=(const OclMfState&) = delete;
 
     // Takes in the reference. `pause` is called now and then meanwhile.
-    void start(const HostFrame& reference, const std::function<void()>& pause = {});
+    void start(const std::function<void()>& pause = {});
 
-    // Merges the frame that was taken in last, and takes in `next` unless it is null: while the GPU merges one frame,
-    // the processor finds the camera's motion in the next.
-    void merge_frame(const HostFrame* next);
+    // Merges the frame that was taken in last, and takes in the next one if there is `more`: while the GPU merges one
+    // frame, the processor finds the camera's motion in the next.
+    void merge_frame(bool more);
 
-    // Writes the mean of the frames merged so far.
-    void finish();
+    // The mean of the frames merged so far, H x 3W u16: B, G and R.
+    OclMem finish();
 
     const OclMem& gray() const { return gray_; } // H/2 x W/2 u8: of the frame that was taken in last
     const OclMem& flow() const { return flow_; } // of the frame that was merged last
 
 private:
-    void look_at(const HostFrame& frame, const OclMem& lum);
+    OclMem in_place(std::size_t frame);
+    OclMem flow_memory();
+    void take_next(const OclMem& lum);
     void demosaic(const OclMem& yuv) const;
 
     OclEnv& env_;
     const plexo_tuning param_;
-    void* const host_output_;
-    OclMem output_; // H x 3W u16
+    const std::vector<HostFrame> frames_;
+    std::size_t taken_ = 0;
 
-    OclMem green_; // H x W i16: of the frame that is demosaiced
-    OclMem flow_;  // in the same memory, as frames are demosaiced when the last one is merged
-    std::optional<AhdImages> ahd_;
+    // The memory of the first two frames, where the GPU works in it. Once they are demosaiced, other images lie there.
+    std::array<OclMem, 2> first_;
+    SpareMemory second_; // from the first weight on
+    OclMem flow_;        // in the reference's memory
 
-    OclMem input_; // H x W i16: the frame that was taken in last
+    OclMem input_;  // H x W i16: the frame that was taken in last
+    OclMem copied_; // where it lies when the GPU doesn't reach the caller's memory
     OclMem gray_;
     OclMem lumNext_; // becomes that of frame_
     Frame reference_, frame_;
@@ -69,6 +73,8 @@ private:
     HandBlur blur_;
     FrameWeight weight_;
     FrameMean mean_;
+    OclMem green_; // H x W i16: of the frame that is demosaiced, in memory that only weights need
+    std::optional<AhdImages> ahd_;
 
     bool has_frame_ = false; // beside the reference
     cv::Mat small_gray_;     // of the frame that was taken in last, a quarter of its size

@@ -2,8 +2,8 @@
 
 namespace nyxe::plexo {
 
-FrameMean::FrameMean(OclEnv& env, const plexo_tuning& param, const OclMem& cells)
-    : env_(env), param_(param), kept_(env, param, cells), lost_(env, param),
+FrameMean::FrameMean(OclEnv& env, const plexo_tuning& param, const OclMem& cells, SpareMemory& spare)
+    : env_(env), param_(param), kept_(env, param, cells), lost_(env, param, spare),
       accum_(OclMem::OclMemCreate(env, param.rows, 3 * param.cols, Elem::kU16)) {}
 
 void FrameMean::Fusion_25_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,

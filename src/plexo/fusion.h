@@ -12,7 +12,8 @@ namespace nyxe::plexo {
 class FrameMean {
 public:
     // `cells` is as large as a frame's samples, and free to use from one frame's weight to the next one's.
-    FrameMean(OclEnv& env, const plexo_tuning& param, const OclMem& cells);
+    // `spare` is so from the first frame on.
+    FrameMean(OclEnv& env, const plexo_tuning& param, const OclMem& cells, SpareMemory& spare);
 
     // Adds a frame where the flow leads to it, as much of it as the weight says; the first one to the reference.
     // `hand` knows how the hand moved in it.

@@ -60,9 +60,9 @@ template <class Table> OclMem upload(OclEnv& env, const Table& table) {
 
 } // namespace
 
-LostDetail::LostDetail(OclEnv& env, const plexo_tuning& param)
+LostDetail::LostDetail(OclEnv& env, const plexo_tuning& param, SpareMemory& spare)
     : env_(env), param_(param), colours_(cell_colours(param.pattern)),
-      counted_(OclMem::OclMemCreate(env, param.halfRows, param.halfCols, Elem::kU16)) {}
+      counted_(spare.take(env, param.halfRows, param.halfCols, Elem::kU16)) {}
 
 void LostDetail::count(const OclMem& weight, bool blurred) {
     env_.launch("Knl_count", "count", {(weight.cols + 7) / 8, weight.rows}, {64, 4}, weight, counted_,
@@ -134,9 +134,8 @@ void LostDetail::give_back(const Findings& found, const OclMem& reference, const
             const int down = (cells.rows - top + kWaves - 1) / kWaves;
             const int groups = (across * down + PATCHES_IN_GROUP - 1) / PATCHES_IN_GROUP;
             constexpr int kGroup = PATCHES_IN_GROUP * kWaves;
-            env_.launch("Knl_find_lost", kName, {groups * kGroup, 1}, {kGroup, 1}, kept.cells(), best.cells,
-                        counted_, cells, frames_, gpu::WavePatches{across, left, top, first ? 1 : 0}, blur, variance,
-                        back);
+            env_.launch("Knl_find_lost", kName, {groups * kGroup, 1}, {kGroup, 1}, kept.cells(), best.cells, counted_,
+                        cells, frames_, gpu::WavePatches{across, left, top, first ? 1 : 0}, blur, variance, back);
             first = false;
         }
     env_.launch("Knl_compare_lost", kName, {cells.cols, cells.rows}, kLocal, reference, mean, yuv, back, cells,

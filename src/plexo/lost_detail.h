@@ -16,7 +16,8 @@ namespace nyxe::plexo {
 
 class LostDetail {
 public:
-    LostDetail(OclEnv& env, const plexo_tuning& param);
+    // `spare` is free from the first frame on.
+    LostDetail(OclEnv& env, const plexo_tuning& param, SpareMemory& spare);
 
     // Notes how much of a frame is in the mean, and whether the hand was seen to move in it.
     void count(const OclMem& weight, bool blurred);

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <memory>
 #include <new>
+#include <optional>
 #include <vector>
 
 #include "android/android_system.h"
@@ -33,7 +34,6 @@ bool plexo_is_cancelled(const plexo_param& param) {
 bool is_complete(const plexo_param& param) {
     if (param.frameCount < 1 || param.frameCount > plexo_param::kMaxFrames) return false;
     if (param.refIndex < 0 || param.refIndex >= param.frameCount) return false;
-    if (param.outputImage.planes[0] == nullptr) return false;
     const OvlxImage& first = param.inputImages[0];
     if (first.width < 2 || first.height < 2 || first.width % 2 != 0 || first.height % 2 != 0) return false;
     for (int i = 0; i < param.frameCount; ++i) {
@@ -66,41 +66,61 @@ private:
     std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
 
-void plexo_merge_frames(const plexo::OclEnv& env, plexo::OclMfState& state, const plexo_param& param) {
+// The reference first.
+std::vector<plexo::HostFrame> frames_of(const plexo_param& param) {
     std::vector<plexo::HostFrame> frames;
     for (int i = 0; i < param.frameCount; ++i) frames.push_back({param.inputImages[i].planes[0], param.fds[i]});
     std::rotate(frames.begin(), frames.begin() + param.refIndex, frames.begin() + param.refIndex + 1);
+    return frames;
+}
 
+void plexo_merge_frames(const plexo::OclEnv& env, plexo::OclMfState& state, const plexo_param& param) {
     bool cancelled = false;
     const auto ask = [&] { cancelled = cancelled || plexo_is_cancelled(param); };
     {
         // This takes as long as several frames after it: most memory is used for the first time.
         const StepTimer timer(param, "ocl");
-        state.start(frames[0], ask);
+        state.start(ask);
     }
-    for (std::size_t i = 0; i < frames.size() && !env.failed(); ++i) {
+    for (int i = 0; i < param.frameCount && !env.failed(); ++i) {
         if (i > 0) ask();
         if (i > 0 && cancelled) break;
         const StepTimer timer(param, "ocl");
-        const bool more = i + 1 < frames.size() && !cancelled;
-        state.merge_frame(more ? &frames[i + 1] : nullptr);
+        state.merge_frame(i + 1 < param.frameCount && !cancelled);
     }
 }
 
+// Whatever happens, the frames are the caller's again when it ends.
+class WaitForGpu {
+public:
+    explicit WaitForGpu(plexo::OclEnv& env) : env_(env) {}
+    WaitForGpu(const WaitForGpu&) = delete;
+    WaitForGpu& operator=(const WaitForGpu&) = delete;
+    ~WaitForGpu() { env_.finish(); }
+
+private:
+    plexo::OclEnv& env_;
+};
+
 int run_on_gpu(plexo::OclEnv& env, const plexo::plexo_tuning& tuning, const plexo_param& param) {
-    // Hundreds of MiB, which are made anew in no time.
-    plexo::OclMfState state = [&] {
-        const StepTimer timer(param, "OclMfInit");
-        return plexo::OclMfState(env, tuning, param.outputImage.planes[0], param.fds[param.frameCount]);
-    }();
-    if (env.failed()) return kUnavailable; // most likely for want of memory
-    plexo_merge_frames(env, state, param);
+    const WaitForGpu wait(env);
+    std::optional<plexo::OclMfState> state;
     {
-        const StepTimer timer(param, "normalize");
-        state.finish();
+        const StepTimer timer(param, "OclMfInit");
+        state.emplace(env, tuning, frames_of(param));
     }
+    if (env.failed()) return kUnavailable; // most likely for want of memory
+    plexo_merge_frames(env, *state, param);
+    const plexo::OclMem merged = [&] {
+        const StepTimer timer(param, "normalize");
+        const plexo::OclMem mean = state->finish();
+        state.reset(); // hundreds of MiB: the driver gives them back once the GPU has done with them
+        env.finish();
+        return mean;
+    }();
+    const ocl::Mapped picture(env, merged, CL_MAP_READ);
     if (env.failed()) return kGpuFailed;
-    if (param.finished != nullptr) param.finished(param.userParam);
+    if (param.finished != nullptr) param.finished(picture.view<std::uint16_t>(), param.userParam);
     return KEL_NYXE_OK;
 }
 

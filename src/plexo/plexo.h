@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "base/view.h"
 #include "nyxe/nyxe.h"
 
 namespace nyxe {
@@ -28,19 +29,16 @@ struct plexo_param {
     std::int32_t lscRows = 0;
     const float* lscGains[4] = {}; // R, Gr, Gb, B, row after row
 
-    // RAW frames of one size and format with tight rows, rewritten by the run; the output receives B, G and R, 16 bits
-    // each, in the frames' own bit depth.
+    // RAW frames of one size and format with tight rows, rewritten by the run.
     std::int32_t frameCount = 0;
     std::int32_t refIndex = 0;
     OvlxImage inputImages[kMaxFrames] = {};
-    OvlxImage outputImage = {};
-    // Descriptors of the frames' memory and, behind the last of them, the output's: above 0 where the GPU may use the
-    // memory in place, which saves the copy.
-    std::int32_t fds[kMaxFrames + 1] = {};
+    // Descriptors of the frames' memory: above 0 where the GPU may use it in place, which saves the copy and memory.
+    std::int32_t fds[kMaxFrames] = {};
 
     KEL_NYXE_ProgressCallback callback = nullptr; // asked before and within frames; 6 ends the merge there
-    // Called when the output holds the merged frames, before the GPU's memory is given back, which takes a while.
-    void (*finished)(void* userParam) = nullptr;
+    // Called with the merged frames: B, G and R, 16 bits each, in the frames' own bit depth. They are gone afterwards.
+    void (*finished)(View<const std::uint16_t> picture, void* userParam) = nullptr;
     void* userParam = nullptr;
 };
 
@@ -53,9 +51,9 @@ int plexo_initialize(plexo_param* param, std::int32_t demosaicMode);
 // Whether all memory may be used in place, not only what is shared by a descriptor: a processor plays the GPU.
 bool plexo_reaches_all_memory(const plexo_param& param);
 
-// 0: the output holds the merged frames; when the run was cancelled, those merged until then.
+// 0: `finished` got the merged frames; when the run was cancelled, those merged until then.
 // KEL_NYXE_ERR_INVALID_PARAM, KEL_NYXE_ERR_NOT_READY, kUnavailable: nothing was touched.
-// kGpuFailed: neither the output nor the frames hold a picture.
+// kGpuFailed: the frames hold no picture.
 int plexo_process(plexo_param* param);
 
 void plexo_uninitialize(plexo_param* param);

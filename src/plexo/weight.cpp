@@ -27,9 +27,9 @@ template <class T> std::vector<T> read_sparse(OclEnv& env, const OclMem& image) 
 
 } // namespace
 
-FrameWeight::FrameWeight(OclEnv& env, const plexo_tuning& param) : env_(env), param_(param) {
+FrameWeight::FrameWeight(OclEnv& env, const plexo_tuning& param, SpareMemory& spare) : env_(env), param_(param) {
     const int rows = param.halfRows, cols = param.halfCols;
-    noiseRef_ = OclMem::OclMemCreate(env, rows, cols, Elem::kF32);
+    noiseRef_ = spare.take(env, rows, cols, Elem::kF32);
     const std::size_t half = aligned(noiseRef_.byte_size());
     const OclMem both = OclMem::OclMemCreate(env, 1, static_cast<int>(half), Elem::kI16);
     boxSum_ = both.viewed_as(env, rows, cols, Elem::kI32);
@@ -79,11 +79,9 @@ void FrameWeight::expect_noise(float scale) const {
                 noiseRef_, shape_of(boxSum_), noise_model(scale));
 }
 
-void FrameWeight::take_reference(const OclMem& lum) {
-    noise_scale_ = 0;
+void FrameWeight::sum_reference(const OclMem& lum) const {
     env_.launch("Knl_Box0_7x7_step1", "Knl_Box0_7x7_step1_ocl", {quarters(lum.cols), lum.rows}, {16, 8}, lum, boxSum_,
                 shape_of(lum));
-    expect_noise(1);
 }
 
 void FrameWeight::compare(const Frame& frame, const Frame& reference, const OclMem& flow) const {
@@ -102,6 +100,8 @@ OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& refere
     const bool first = noise_scale_ == 0;
     if (first) {
         constexpr float kDivision = 0.27f; // at 8 the merge takes 1 dB less noise away
+        sum_reference(reference.lum);
+        expect_noise(1);
         compare(frame, reference, flow);
         noise_scale_ = measured_noise(reference.lum) * std::pow(param_.gainDivisor, -kDivision);
         expect_noise(noise_scale_);

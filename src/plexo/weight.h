@@ -9,10 +9,8 @@ namespace nyxe::plexo {
 
 class FrameWeight {
 public:
-    FrameWeight(OclEnv& env, const plexo_tuning& param);
-
-    // Expects of the reference what the sensor's noise model says.
-    void take_reference(const OclMem& lum);
+    // `spare` is free from the first weight on.
+    FrameWeight(OclEnv& env, const plexo_tuning& param, SpareMemory& spare);
 
     // From 0 to 1024. It takes the place of the frame's luminance. The frame's blur is found meanwhile.
     OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
@@ -27,7 +25,8 @@ public:
 
 private:
     gpu::NoiseModel noise_model(float scale) const { return {param_.noiseA * scale, param_.noiseB * scale}; }
-    void expect_noise(float scale) const; // from the sums that take_reference left in boxSum_
+    void sum_reference(const OclMem& lum) const; // in boxSum_
+    void expect_noise(float scale) const;        // from these sums
     void compare(const Frame& frame, const Frame& reference, const OclMem& flow) const;
     float measured_noise(const OclMem& reference) const;
 

@@ -90,13 +90,12 @@ TEST_P(Flow, FollowsTexture) {
     param.inputImages[0] = capture.descriptor(0);
     plexo_tuning tuning;
     ASSERT_TRUE(plexo_set_tuning(tuning, param));
-    OclMfState state(*env, tuning, nullptr, 0);
-    state.start({capture.frames[0].samples.data(), 0});
+    OclMfState state(*env, tuning, {{capture.frames[0].samples.data(), 0}, {capture.frames[1].samples.data(), 0}});
+    state.start();
     const cv::Mat reference = read(*env, state.gray(), CV_8UC1);
-    const HostFrame second = {capture.frames[1].samples.data(), 0};
-    state.merge_frame(&second);
+    state.merge_frame(true);
     const cv::Mat other = read(*env, state.gray(), CV_8UC1);
-    state.merge_frame(nullptr);
+    state.merge_frame(false);
     const cv::Mat found = read(*env, state.flow(), CV_32FC2);
     ASSERT_EQ(env->status(), CL_SUCCESS);
 

@@ -5,7 +5,7 @@
 
 #include "base/result.h"
 #include "opencl_probe.h"
-#include "plexo/plexo.h"
+#include "plexo/picture_taker.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ protected:
         plexo_uninitialize(&plexo);
     }
 
-    int run() {
+    int run(int cancel_at = 0) {
         std::vector<std::uint16_t> frames[kFrames];
         for (int i = 0; i < kFrames; ++i) {
             frames[i].resize(kWidth * kHeight);
@@ -33,15 +33,20 @@ protected:
             plexo.inputImages[i] = {KEL_NYXE_RAW14, kWidth, kHeight, {}, {2 * kWidth}};
             plexo.inputImages[i].planes[0] = reinterpret_cast<std::uint8_t*>(frames[i].data());
         }
-        output.assign(3 * kWidth * kHeight, 0);
-        plexo.outputImage.planes[0] = reinterpret_cast<std::uint8_t*>(output.data());
+        PictureTaker taker;
+        taker.cancel_at = cancel_at;
+        taker.listen(plexo);
         plexo.frameCount = kFrames;
         plexo.sensorGain = 1;
-        return plexo_process(&plexo);
+        const int result = plexo_process(&plexo);
+        output = taker.picture;
+        asked = taker.asked;
+        return result;
     }
 
     plexo_param plexo;
     std::vector<std::uint16_t> output;
+    int asked = 0;
 };
 
 TEST_F(GpuFailure, IsReportedWhereverItHappens) {
@@ -95,13 +100,8 @@ TEST_F(GpuFailure, AtTheStartMeansThatThereIsNoGpuMerge) {
 }
 
 TEST_F(GpuFailure, CancellingKeepsTheFramesMergedSoFar) {
-    int polls = 0;
-    plexo.userParam = &polls;
-    plexo.callback = [](std::int64_t, std::int64_t, void* count) -> std::int64_t {
-        return ++*static_cast<int*>(count) == 2 ? KEL_NYXE_ERR_CANCELLED : 0;
-    };
-    EXPECT_EQ(run(), 0);
-    EXPECT_EQ(polls, 2);
+    EXPECT_EQ(run(2), 0);
+    EXPECT_EQ(asked, 2);
     EXPECT_GT(output[3 * (kWidth * 100 + 100)], 0);
 }
 

@@ -1,6 +1,8 @@
 // The GPU works on the caller's memory in place, and never beside it: that belongs to somebody else.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -8,7 +10,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include "plexo/plexo.h"
+#include "plexo/picture_taker.h"
 
 namespace {
 
@@ -40,7 +42,8 @@ private:
     std::uint8_t* start_;
 };
 
-std::vector<std::uint16_t> merge(plexo_param& plexo, int width, int height, bool in_place, bool at_end) {
+std::vector<std::uint16_t> merge(plexo_param& plexo, int width, int height, std::array<int, kFrames> in_place,
+                                 bool at_end) {
     const std::size_t samples = static_cast<std::size_t>(width) * height;
     std::vector<std::unique_ptr<FencedMemory>> frames;
     for (int i = 0; i < kFrames; ++i) {
@@ -50,14 +53,14 @@ std::vector<std::uint16_t> merge(plexo_param& plexo, int width, int height, bool
             for (int x = 0; x < width; ++x) *out++ = static_cast<std::uint16_t>((x + i) * 37 % 911 + 5 * y + 1000);
         plexo.inputImages[i] = {KEL_NYXE_RAW14, width, height, {frames[i]->data}, {2 * width}};
     }
-    const FencedMemory merged(6 * samples, at_end);
-    plexo.outputImage.planes[0] = merged.data;
+    PictureTaker taker;
+    taker.listen(plexo);
     plexo.frameCount = kFrames;
     plexo.sensorGain = 1;
-    for (int& fd : plexo.fds) fd = in_place ? 1 : 0;
+    std::ranges::copy(in_place, plexo.fds);
     EXPECT_EQ(plexo_process(&plexo), 0);
-    const auto* result = reinterpret_cast<const std::uint16_t*>(merged.data);
-    return {result, result + 3 * samples};
+    EXPECT_EQ(taker.picture.size(), 3 * samples);
+    return taker.picture;
 }
 
 TEST(SharedMemory, IsUsedInPlaceAndNothingBesideIt) {
@@ -66,9 +69,10 @@ TEST(SharedMemory, IsUsedInPlaceAndNothingBesideIt) {
         ASSERT_EQ(plexo_initialize(&plexo, demosaic), 0);
         for (const int width : {768, 770, 774, 782}) {
             const int height = 530;
-            const std::vector<std::uint16_t> copied = merge(plexo, width, height, false, false);
+            const std::vector<std::uint16_t> copied = merge(plexo, width, height, {0, 0, 0}, false);
             for (const bool at_end : {false, true})
-                EXPECT_EQ(merge(plexo, width, height, true, at_end), copied) << demosaic << ' ' << width;
+                EXPECT_EQ(merge(plexo, width, height, {1, 1, 1}, at_end), copied) << demosaic << ' ' << width;
+            EXPECT_EQ(merge(plexo, width, height, {0, 1, 0}, false), copied) << demosaic << ' ' << width;
         }
         plexo_uninitialize(&plexo);
     }

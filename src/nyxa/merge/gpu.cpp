@@ -4,7 +4,6 @@
 #include "base/frame_image.h"
 #include "base/log.h"
 #include "base/parallel.h"
-#include "base/rpc_memory.h"
 #include "nyxa/engine_state.h"
 #include "nyxa/merge/bgr_to_bayer.h"
 #include "nyxa/merge/merge.h"
@@ -18,7 +17,6 @@ namespace {
 // remembers it.
 struct Caller {
     MergeJob& job;
-    View<const std::uint16_t> merged; // B, G and R
     bool cancelled = false;
 
     static std::int64_t ask(std::int64_t done, std::int64_t all, void* parameter) {
@@ -29,8 +27,8 @@ struct Caller {
         return answer;
     }
 
-    static void take(void* parameter) {
-        const auto& [job, merged, cancelled] = *static_cast<Caller*>(parameter);
+    static void take(View<const std::uint16_t> merged, void* parameter) {
+        const auto& [job, cancelled] = *static_cast<Caller*>(parameter);
         if (cancelled) return;
         const _tag_RAWImage& reference = job.frames[0];
         BGRInvert2bayer(merged, reference.view(), reference.bayer);
@@ -55,8 +53,7 @@ void describe_scene(const MergeJob& job, plexo_param& plexo) {
     for (int channel = 0; channel < 4; ++channel) plexo.lscGains[channel] = shading.table[channel];
 }
 
-void describe_images(const MergeJob& job, const RpcBuffer& merged, plexo_param& plexo) {
-    const _tag_RAWImage& reference = job.frames[0];
+void describe_images(const MergeJob& job, plexo_param& plexo) {
     plexo.frameCount = job.count;
     plexo.refIndex = 0;
     constexpr int kInPlace = 1; // as any descriptor says
@@ -67,9 +64,6 @@ void describe_images(const MergeJob& job, const RpcBuffer& merged, plexo_param& 
         plexo.fds[i] = all_in_place ? kInPlace : frame.rpc_fd;
         PRAX_qv::logPrint(2, "input[%02d] rpc_fd=%d", i, frame.rpc_fd);
     }
-    plexo.outputImage = {0x604, reference.width, reference.height, {merged.data()}, {6 * reference.width}};
-    plexo.fds[job.count] = merged.fd();
-    PRAX_qv::logPrint(2, "output rpc_fd=%d", merged.fd());
 }
 
 } // namespace
@@ -79,16 +73,10 @@ int run_plexo(MergeJob& job) {
     PRAX_qv::logPrint(1, "PLEXO_Version:%s date:%s", version.version, version.date);
     if (job.count < 1 || job.count > plexo_param::kMaxFrames) return KEL_NYXE_ERR_INVALID_PARAM;
 
-    _tag_RAWImage& reference = job.frames[0];
-    const int width = reference.width;
-    const int height = reference.height;
-    const RpcBuffer merged(std::size_t{6} * width * height);
-    if (!merged) return KEL_NYXE_ERR_NO_MEMORY;
-
     plexo_param& plexo = job.engine.plexo;
     describe_scene(job, plexo);
-    describe_images(job, merged, plexo);
-    Caller caller{job, {reinterpret_cast<const std::uint16_t*>(merged.data()), 3 * width, height}};
+    describe_images(job, plexo);
+    Caller caller{job};
     plexo.callback = Caller::ask;
     plexo.finished = Caller::take;
     plexo.userParam = &caller;
