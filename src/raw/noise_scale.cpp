@@ -26,9 +26,12 @@ public:
     }
 
     // The straight line through the variances of all bins with enough samples, by least squares of relative errors.
+    // Light has at least the noise of the dark: what has hardly any is clipped, at whatever level.
     SampleNoise fit() const {
         constexpr int kEnough = 100;
+        constexpr double kClipped = 0.25;              // of the deviation in the dark
         constexpr double kDeviation = 1.4826 / 0.8002; // from the median difference
+        double darkest = 0;                            // deviation
         double w = 0, wx = 0, wxx = 0, wy = 0, wxy = 0;
         for (int bin = 0; bin < kBins; ++bin) {
             const auto& counts = counts_[static_cast<std::size_t>(bin)];
@@ -36,6 +39,8 @@ public:
             for (const int count : counts) total += count;
             if (total < kEnough) continue;
             const double deviation = kDeviation * median(counts, total);
+            if (w == 0) darkest = deviation;
+            if (deviation < kClipped * darkest) continue;
             const double y = deviation * deviation + 1;
             const double x = (bin + 0.5) * (white_ + 1) / kBins;
             const double weight = std::sqrt(total) / (y * y);

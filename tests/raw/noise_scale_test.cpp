@@ -66,12 +66,14 @@ TEST(WaveletDenoise, FollowsTheNoise) {
     }
 }
 
-// The darkest exposure of a night shows little but the moon, whose noise the black sky doesn't tell.
+// The darkest exposure of a night shows little but the moon, whose noise the black sky doesn't tell, and neither does a
+// lamp that is clipped.
 TEST(WaveletDenoise, CleansASmallMoonInABlackSky) {
     cv::Mat clean(1024, 1024, CV_32FC1, cv::Scalar(100));
     const cv::Rect moon(500, 300, 56, 56);
     clean(moon) = 8000;
     const cv::Mat frame = noisy(clean);
+    frame(cv::Rect(100, 700, 64, 64)) = kWhite - 1; // as a frame of 14 bits ends
     cv::Mat smooth = frame.clone();
     wavelet_denoise_by_noise(smooth, 3, 15);
     const cv::Rect inside(512, 312, 32, 32);
