@@ -30,6 +30,10 @@ cv::Mat halved(const cv::Mat& image) {
     return half;
 }
 
+// Tiles are compared from left to right. The rows of one lie far apart in memory, where no processor guesses what the
+// next tile will read.
+void fetch_next(const float* pixel) { __builtin_prefetch(pixel + kPictureTile); }
+
 double total(const Lanes8& lanes) {
     double sum = 0;
     for (int i = 0; i < kRun; ++i) sum += static_cast<double>(lanes[i]);
@@ -208,11 +212,13 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Homogra
             seen[i] = places.right[i] >= 0 && places.down[i] >= 0 && column < other.width() - kRun - 2 &&
                       row < other.height() - 1;
             if (!seen[i]) continue;
+            fetch_next(other.row(row) + column);
             there[i] = Run(other.row(row) + column, other.row(row + 1) + column, places.right[i], places.down[i]);
         }
         for (int i = 1; i <= kPictureTile; ++i)
             if (seen[i - 1] && seen[i] && seen[i + 1] && !passes(x, corner.y + i - 1)) {
                 const auto own = [&](int y) { return image.row(corner.y - 1 + y) + x - 1; };
+                fetch_next(own(i));
                 sums.add(own(i - 1), own(i), own(i + 1), &there[i]);
             }
     }
