@@ -50,6 +50,16 @@ cv::Mat brightness(const Burst& burst, const NoiseCurve& curve, View<const std::
     return cells;
 }
 
+// The finest level that is worth looking at for the camera's motion. What the ones before it add is far below noise.
+int finest_of(const NoisePyramid& pictures) {
+    constexpr int kEnough = 1280; // pixels across
+    int level = 0;
+    while (std::max(pictures[static_cast<std::size_t>(level)].cols, pictures[static_cast<std::size_t>(level)].rows) >
+           kEnough)
+        ++level;
+    return level;
+}
+
 } // namespace
 
 struct BurstAlignment::Reference {
@@ -70,7 +80,8 @@ BurstAlignment::~BurstAlignment() = default;
 PlacedFrame BurstAlignment::place(const NoisePyramid& frame) const {
     // Where nothing stands out from the noise, most hands do not move far.
     const Start start = reference_->shifts.find(frame).value_or(Start());
-    return {frame, reference_->registration.refine(frame, start).value_or(TileRegistration::Found{start.camera, 0})};
+    return {frame, reference_->registration.refine(frame, start, finest_of(frame))
+                       .value_or(TileRegistration::Found{start.camera, 0})};
 }
 
 Motions BurstAlignment::align(std::size_t first, std::size_t count) {
