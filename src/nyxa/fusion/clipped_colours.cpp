@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <vector>
 
 #include <opencv2/imgproc.hpp>
 
@@ -92,6 +93,27 @@ cv::Vec3f find_alike(const cv::Mat& darker, const cv::Vec3f& seen, int x, int y)
     return total > 0 ? sum / total : sum;
 }
 
+// A light has one colour: where nothing was found for a part of it, its other parts tell. `clipped` (CV_8UC1) is set
+// for the parts of lights.
+void complete_lights(const cv::Mat& seen, const cv::Mat& clipped, cv::Mat& found) {
+    cv::Mat numbers;
+    std::vector<cv::Vec4f> sums(static_cast<std::size_t>(cv::connectedComponents(clipped, numbers)));
+    const auto each = [&](auto&& take) {
+        for (int y = 0; y < seen.rows; ++y)
+            for (int x = 0; x < seen.cols; ++x)
+                if (const int light = numbers.at<int>(y, x); light > 0)
+                    take(sums[static_cast<std::size_t>(light)], found.at<cv::Vec3f>(y, x), seen.at<cv::Vec3f>(y, x));
+    };
+    each([](cv::Vec4f& sum, const cv::Vec3f& light, const cv::Vec3f&) {
+        if (brightest(light) > 0) sum += cv::Vec4f(light[0], light[1], light[2], 1);
+    });
+    each([](const cv::Vec4f& sum, cv::Vec3f& light, const cv::Vec3f& colour) {
+        if (brightest(light) > 0 || sum[3] == 0) return;
+        const cv::Vec3f mean = cv::Vec3f(sum[0], sum[1], sum[2]) / sum[3];
+        if (alike(mean, colour) > 0) light = mean;
+    });
+}
+
 // Red or blue that clips alone, when nothing tells how much of it there is: lights and what they shine on mostly change
 // as much from green to red as from blue to green.
 cv::Vec3f likely_light(cv::Vec3f seen) {
@@ -175,15 +197,17 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
     cv::Mat moved;
     cv::resize(ghosts, moved, seen.size(), 0, 0, cv::INTER_NEAREST);
 
-    cv::Mat found = cv::Mat::zeros(seen.size(), CV_32FC3);
+    cv::Mat clipped = cv::Mat::zeros(seen.size(), CV_8UC1), found = cv::Mat::zeros(seen.size(), CV_32FC3);
     parallel_ranges(seen.rows, 1, [&](int begin, int end) {
         for (int y = begin; y < end; ++y)
             for (int x = 0; x < seen.cols; ++x) {
                 const auto& colour = seen.at<cv::Vec3f>(y, x);
-                if (moved.at<std::uint8_t>(y, x) != 0 && brightest(colour) >= kClipped)
-                    found.at<cv::Vec3f>(y, x) = find_alike(light, colour, x, y);
+                if (moved.at<std::uint8_t>(y, x) == 0 || brightest(colour) < kClipped) continue;
+                clipped.at<std::uint8_t>(y, x) = 255;
+                found.at<cv::Vec3f>(y, x) = find_alike(light, colour, x, y);
             }
     });
+    complete_lights(seen, clipped, found);
 
     const Clipping clipping(brighter);
     constexpr int kRgb[3] = {0, 1, 2};

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
 
+#include "base/bayer.h"
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/fusion/bracket.h"
 #include "nyxa/fusion/clipped_colours.h"
@@ -226,6 +227,26 @@ TEST(LinearFusion, ClippedWallsKeepTheirColourBehindThoseWhoPass) {
     restore_clipped_colours({dark, 4, 14}, {bright, 1, 14}, cv::Mat(64, 64, CV_8UC1, cv::Scalar(255)), ZBP_RGGB, mixed);
     for (int y = 100; y < 256; y += 2)
         for (int x = 0; x < 256; x += 2) ASSERT_NEAR(mixed.at<int>(y, x) / 16383.0, wall[0], 0.2) << x << ", " << y;
+}
+
+// The darker exposure shows the lamp farther away than is looked for from its far side.
+TEST(LinearFusion, ALampThatMovesHasOneColour) {
+    constexpr int kSide = 256, kLamp = 32;
+    cv::Mat bright(kSide, kSide, CV_16UC1, cv::Scalar(400)), dark(kSide, kSide, CV_16UC1, cv::Scalar(100)), mixed;
+    const cv::Rect lamp(96, 96, kLamp, kLamp), before(136, 96, kLamp, kLamp);
+    bright(lamp).setTo(16383);
+    constexpr int kColour[3] = {14000, 11000, 6000};
+    const std::array<int, 4> cell = bayer_spread(kColour, ZBP_RGGB);
+    for (int y = before.y; y < before.br().y; ++y)
+        for (int x = before.x; x < before.br().x; ++x)
+            dark.at<std::uint16_t>(y, x) =
+                static_cast<std::uint16_t>(cell[static_cast<std::size_t>(2 * (y % 2) + x % 2)]);
+    bright.convertTo(mixed, CV_32S);
+    restore_clipped_colours({dark, 4, 14}, {bright, 1, 14}, cv::Mat(64, 64, CV_8UC1, cv::Scalar(255)), ZBP_RGGB, mixed);
+    for (int x = lamp.x; x < lamp.br().x; x += 2) {
+        EXPECT_NEAR(mixed.at<int>(110, x), 4 * kColour[0], 400) << x;
+        EXPECT_NEAR(mixed.at<int>(111, x + 1), 4 * kColour[2], 400) << x;
+    }
 }
 
 // Somebody passes a bright window. Every exposure shows him elsewhere, and the picture only where the reference does.
