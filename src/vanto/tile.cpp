@@ -58,22 +58,18 @@ public:
         pieces_ = pieces;
         const int left = 2 * left_ - kBefore, top = 2 * top_ - kBefore;
         const int cols = kSamples * pieces + kAround;
-        const bool inside = left >= 0 && top >= 0 && left + cols <= frame.width() && top + kRows <= frame.height();
+        const int first = std::clamp(-left, 0, cols), last = std::clamp(frame.width() - left, first, cols);
         for (int j = 0; j < kRows; ++j) {
             const int* black = &layout.black[static_cast<std::size_t>(j % 2 * 2)];
             const int even = black[0] >> layout.shift, odd = black[1] >> layout.shift;
-            if (inside) {
-                const std::uint16_t* from = frame.row(top + j) + left;
-                for (int i = 0; i < cols / 2; ++i) {
-                    samples_[j][0][i] = static_cast<float>(from[2 * i] - even);
-                    samples_[j][1][i] = static_cast<float>(from[2 * i + 1] - odd);
-                }
-                continue;
-            }
             const std::uint16_t* from = frame.row(nearest(top + j, frame.height()));
-            for (int i = 0; i < cols; ++i)
-                samples_[j][i % 2][i / 2] =
-                    static_cast<float>(from[nearest(left + i, frame.width())] - (i % 2 == 0 ? even : odd));
+            const auto cell = [&](int i, int column) {
+                samples_[j][0][i] = static_cast<float>(from[column] - even);
+                samples_[j][1][i] = static_cast<float>(from[column + 1] - odd);
+            };
+            for (int i = first / 2; i < last / 2; ++i) cell(i, left + 2 * i);
+            for (int i = 0; i < first / 2; ++i) cell(i, 0);
+            for (int i = last / 2; i < cols / 2; ++i) cell(i, frame.width() - 2);
         }
     }
 
@@ -88,7 +84,12 @@ public:
     // Every other sample from `x` on, `y` rows down, both counted from the beginning of the piece.
     static constexpr int kCols = kTileSamples + 32;
     static int place(int x, int y) {
-        return kCols * (y + kBefore) + (x + kBefore) % 2 * (kCols / 2) + (x + kBefore) / 2;
+        return kCols * (y + kBefore) + ((x + kBefore) & 1) * (kCols / 2) + ((x + kBefore) >> 1);
+    }
+
+    // So much further lies what is found `x` columns to the right and `y` rows down of an even or an odd column.
+    template <int kOdd> static constexpr int step(int x, int y) {
+        return kCols * y + ((kOdd + x) % 2 - kOdd) * (kCols / 2) + (kOdd + x) / 2;
     }
 
 private:
@@ -109,26 +110,23 @@ private:
 class PieceShift {
 public:
     // In cells.
-    PieceShift(double x, double y)
-        : x_(x), y_(y), across_(x_.part, 0.75f), down_(y_.part, 0.75f), falling_(x + y), rising_(x - y) {
-        const Kernel fall(falling_.part, 0.5f);
-        const Kernel rise(rising_.part, 0.5f);
-        for (int i = 0; i < kTaps; ++i)
-            for (int j = 0; j < kTaps; ++j) {
-                const int f = falling_.whole + i - 1;
-                const int r = rising_.whole + j - 1;
-                const auto tap = static_cast<std::size_t>(kTaps * i + j);
-                for (const int first : {0, 1})
-                    greens_[static_cast<std::size_t>(first)][tap] =
-                        Source::place(first + f + r - 2 * x_.whole, f - r - 2 * y_.whole);
-                weights_[tap] = fall.taps[static_cast<std::size_t>(i)] * rise.taps[static_cast<std::size_t>(j)];
-            }
+    PieceShift(double x, double y) : x_(x), y_(y), across_(x_.part, 0.75f), down_(y_.part, 0.75f) {
+        const Distance falling(x + y), rising(x - y);
+        const Kernel fall(falling.part, 0.5f);
+        const Kernel rise(rising.part, 0.5f);
+        for (std::size_t i = 0; i < kTaps; ++i)
+            for (std::size_t j = 0; j < kTaps; ++j) greens_[kTaps * i + j] = fall.taps[i] * rise.taps[j];
+        green_x_ = falling.whole + rising.whole - 2 - 2 * x_.whole;
+        green_y_ = falling.whole - rising.whole - 2 * y_.whole;
         noise_ = 0.5f * (across_.noise() * down_.noise() + fall.noise() * rise.noise());
     }
 
     int x() const { return x_.whole; }
     int y() const { return y_.whole; }
     float noise() const { return noise_; }
+
+    // Where the first tap of the first green sample lies, counted from that sample.
+    int green_x() const { return green_x_; }
 
     // `x` is the first sample of the colour, 0 or 1.
     Lanes8 red_or_blue(const float* piece, int x, int y) const {
@@ -145,12 +143,15 @@ public:
         return (across_.taps[0] * a + across_.taps[1] * b) + (across_.taps[2] * c + across_.taps[3] * d);
     }
 
-    Lanes8 green(const float* piece, int x, int y) const {
-        const float* from = piece + y * Source::kCols;
-        const std::array<int, kTaps* kTaps>& places = greens_[static_cast<std::size_t>(x)];
+    // `kOdd` is 1 when the first tap lies in an odd column.
+    template <int kOdd> Lanes8 green(const float* piece, int x, int y) const {
+        const float* from = piece + Source::place(x + green_x_, y + green_y_);
         Lanes8 sum = {};
-        for (std::size_t i = 0; i < places.size(); i += 4) {
-            const auto tap = [&](std::size_t j) { return weights_[i + j] * load_lanes(from + places[i + j]); };
+        for (int i = 0; i < kTaps; ++i) {
+            const auto tap = [&](int j) {
+                return greens_[static_cast<std::size_t>(kTaps * i + j)] *
+                       load_lanes(from + Source::step<kOdd>(i + j, i - j));
+            };
             sum += (tap(0) + tap(1)) + (tap(2) + tap(3));
         }
         return sum;
@@ -159,30 +160,44 @@ public:
 private:
     Distance x_, y_;
     Kernel across_, down_;
-    Distance falling_, rising_;
-    std::array<std::array<int, kTaps * kTaps>, 2> greens_; // their places for a first sample at 0 and at 1
-    std::array<float, kTaps * kTaps> weights_;
+    std::array<float, kTaps * kTaps> greens_;
+    int green_x_, green_y_;
     float noise_;
 };
 
+// `kGreen` is the column of the first green sample, `kOdd` as above for its row.
+template <int kGreen, int kOdd>
+void shift_row(const float* piece, const PieceShift& shift, float unit, int y, std::int16_t* out) {
+    constexpr float kLift = 32768.5f; // makes cutting off the fraction a rounding
+    using Whole = std::int32_t __attribute__((vector_size(32)));
+    using Pairs = std::uint32_t __attribute__((vector_size(32))); // an even and an odd sample in each
+    const auto finish = [&](const Lanes8& colour) {
+        constexpr int kMost = 65535;
+        const Whole whole = __builtin_convertvector(colour * unit + kLift, Whole);
+        const Whole positive = whole > 0 ? whole : Whole{};
+        return reinterpret_cast<Pairs>(positive > kMost ? Whole{} + kMost : positive);
+    };
+    const Pairs green = finish(shift.green<kOdd>(piece, kGreen, y));
+    const Pairs other = finish(shift.red_or_blue(piece, 1 - kGreen, y));
+    const Pairs pairs = (kGreen == 0 ? green | other << 16 : other | green << 16) ^ 0x80008000; // 32768 less
+    std::memcpy(out, &pairs, sizeof pairs);
+}
+
+// From the first row's green sample on, colours and columns take turns.
+template <int kGreen, int kOdd>
+void shift_rows(const float* piece, const PieceShift& shift, float unit, FrameTile& tile, int left, int top) {
+    for (int y = 0; y < kSamples; y += 2) {
+        shift_row<kGreen, kOdd>(piece, shift, unit, y, &tile.samples[top + y][left]);
+        shift_row<1 - kGreen, 1 - kOdd>(piece, shift, unit, y + 1, &tile.samples[top + y + 1][left]);
+    }
+}
+
 void shift_piece(const float* piece, const RawLayout& layout, const PieceShift& shift, FrameTile& tile, int left,
                  int top) {
-    constexpr float kLift = 32768.5f; // makes cutting off the fraction a rounding
+    constexpr decltype(&shift_rows<0, 0>) kRows[2][2] = {{shift_rows<0, 0>, shift_rows<0, 1>},
+                                                         {shift_rows<1, 0>, shift_rows<1, 1>}};
     const auto unit = static_cast<float>(kSampleUnit << layout.shift);
-    for (int y = 0; y < kSamples; ++y) {
-        const int green = (y + layout.green) % 2; // the first one's column
-        Lanes8 colours[2];                        // of even and odd columns
-        colours[green] = shift.green(piece, green, y);
-        colours[1 - green] = shift.red_or_blue(piece, 1 - green, y);
-        using Whole = std::int32_t __attribute__((vector_size(32)));
-        using Pairs = std::uint32_t __attribute__((vector_size(32))); // an even and an odd sample in each
-        const auto finish = [&](int column) {
-            return reinterpret_cast<Pairs>(
-                __builtin_convertvector(limited(colours[column] * unit + kLift, 0, 65535), Whole));
-        };
-        const Pairs pairs = (finish(0) | finish(1) << 16) ^ 0x80008000; // 32768 less
-        std::memcpy(&tile.samples[top + y][left], &pairs, sizeof pairs);
-    }
+    kRows[layout.green][(layout.green + shift.green_x()) & 1](piece, shift, unit, tile, left, top);
 }
 
 } // namespace
