@@ -4,6 +4,7 @@
 
 #include "base/guided_filter.h"
 #include "base/mat.h"
+#include "nyxa/deghost/alike_lights.h"
 #include "nyxa/deghost/face_light.h"
 #include "nyxa/deghost/ghost_area.h"
 #include "nyxa/deghost/hidden_lights.h"
@@ -105,7 +106,7 @@ TEST(GhostArea, KnowsAFaceBeforeAWindow) {
     EXPECT_LT(cv::countNonZero(ghosts), 3 * face.area());
 }
 
-// Lamps, and neon tubes, which clip in red alone.
+// Lamps, and neon tubes, which clip in red alone. Someone hides one of them in the darker exposure.
 TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
     constexpr int kBits = 14, kWhite = (1 << kBits) - 1;
     const auto with_lamps = [](std::initializer_list<cv::Point> places, int light) {
@@ -115,23 +116,24 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
         return frame;
     };
     const cv::Point swaying(150, 120), still(400, 120), hidden(150, 350);
-    const cv::Rect lamp(swaying - cv::Point(22, 22), cv::Size(44, 44)),
-        others[] = {{300, 0, 340, 480}, {0, 240, 300, 240}};
+    const cv::Size size(44, 44);
+    const cv::Rect lamp(swaying - cv::Point(22, 22), size), missing(hidden - cv::Point(22, 22), size);
     for (const float other_colours : {1.0f, 0.3f}) {
-        cv::Mat bright = with_lamps({swaying, still, hidden}, kWhite),
-                wanted = with_lamps({swaying, still}, kWhite / 2);
+        cv::Mat wanted = with_lamps({swaying, still, hidden}, kWhite / 2);
         std::vector<cv::Mat> darker = {with_lamps({swaying + cv::Point(7, -4), still}, kWhite / 2)};
-        std::vector<AlignedExposure> exposures(2);
-        exposures[0].ev = -2;
-        cv::resize(bright, exposures[1].brightest, bright.size() / kThumbnailScale, 0, 0, cv::INTER_AREA);
-        exposures[1].brightest.convertTo(exposures[1].brightest, CV_8U, 255.0 / kWhite);
-        for (cv::Mat& frame : {std::ref(bright), std::ref(wanted), std::ref(darker[0])})
+        for (cv::Mat& frame : {std::ref(wanted), std::ref(darker[0])})
             for (int y = 0; y < frame.rows; ++y)
                 for (int x = 0; x < frame.cols; ++x)
                     if (x % 2 + y % 2 > 0)
                         frame.at<std::uint16_t>(y, x) =
                             static_cast<std::uint16_t>(other_colours * frame.at<std::uint16_t>(y, x));
         const cv::Mat before = darker[0].clone();
+        cv::Mat bright = cv::min(4 * wanted, kWhite);
+        std::vector<AlignedExposure> exposures(2);
+        exposures[0].ev = -2;
+        cv::resize(with_lamps({swaying, still, hidden}, kWhite), exposures[1].brightest,
+                   bright.size() / kThumbnailScale, 0, 0, cv::INTER_AREA);
+        exposures[1].brightest.convertTo(exposures[1].brightest, CV_8U, 255.0 / kWhite);
 
         _tag_RAWImage reference;
         reference.data = bright.ptr<std::uint16_t>();
@@ -143,9 +145,11 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
 
         EXPECT_GT(cv::norm(before(lamp), wanted(lamp), cv::NORM_L1),
                   3 * cv::norm(darker[0](lamp), wanted(lamp), cv::NORM_L1));
-        for (const cv::Rect& other : others) EXPECT_EQ(cv::norm(before(other), darker[0](other), cv::NORM_INF), 0);
-        EXPECT_EQ(ghosts.at<std::uint8_t>(swaying / kThumbnailScale), 0);
-        EXPECT_EQ(ghosts.at<std::uint8_t>(hidden / kThumbnailScale), 255);
+        EXPECT_GT(cv::norm(before(missing), wanted(missing), cv::NORM_L1),
+                  5 * cv::norm(darker[0](missing), wanted(missing), cv::NORM_L1));
+        const cv::Rect others(300, 0, 340, 480);
+        EXPECT_EQ(cv::norm(before(others), darker[0](others), cv::NORM_INF), 0);
+        for (const cv::Point& place : {swaying, hidden}) EXPECT_EQ(ghosts.at<std::uint8_t>(place / kThumbnailScale), 0);
     }
 }
 
@@ -170,15 +174,23 @@ TEST(HiddenLights, AreCompletedFromWhatShows) {
 
     cv::Mat hidden = whole.clone();
     hidden(passer) = dark;
-    EXPECT_TRUE(complete_light(reference, own, hidden));
+    EXPECT_TRUE(complete_light(reference, own, {}, hidden));
     EXPECT_LT(cv::norm(hidden(sign), whole(sign), cv::NORM_INF), 0.1);
 
     cv::Mat gone(reference.size(), CV_32FC4, dark); // it has moved away: nothing tells how bright it is
-    EXPECT_FALSE(complete_light(reference, own, gone));
+    EXPECT_FALSE(complete_light(reference, own, {}, gone));
     EXPECT_LT(cv::norm(gone(sign), cv::Mat(sign.size(), CV_32FC4, dark), cv::NORM_INF), 0.01);
+    EXPECT_TRUE(complete_light(reference, own, whole, gone)); // but another exposure does
+    EXPECT_LT(cv::norm(gone(sign), whole(sign), cv::NORM_INF), 0.1);
 
     cv::Mat window(reference.size(), CV_32FC4, cv::Scalar::all(5)); // the red thing is somebody before it
-    EXPECT_FALSE(complete_light(reference, own, window));
+    EXPECT_FALSE(complete_light(reference, own, {}, window));
+}
+
+TEST(AlikeLights, TellWhatTheirKindLooksLike) {
+    const SeenLight red = {{1, 0.3f, 0.3f, 0.5f}, {4, 0.3f, 0.3f, 0.5f}}, lamp = {{1, 1, 1, 0.9f}, {8, 6, 6, 2}};
+    EXPECT_LT(cv::norm(colour_of_alike({{1, 0.33f, 0.33f, 0.48f}, {}}, {lamp, red}) - red.colour), 1e-3);
+    EXPECT_EQ(colour_of_alike({{1, 0.7f, 0.7f, 0.2f}, {}}, {lamp, red}), cv::Vec4f());
 }
 
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {

@@ -60,7 +60,7 @@ struct LightCells {
 };
 
 LightCells compare_cells(const cv::Mat& reference, const cv::Mat& own, const cv::Mat& darker) {
-    constexpr float kClipped = 0.97f, kShows = 0.6f; // shares of white; shutters are not exact, and lamps flicker
+    constexpr float kShows = 0.6f; // of white; shutters are not exact, and lamps flicker
     constexpr float kFarMore = 2.5f;
     LightCells cells(own.size());
     for (int y = 0; y < own.rows; ++y)
@@ -69,7 +69,7 @@ LightCells compare_cells(const cv::Mat& reference, const cv::Mat& own, const cv:
             float known_bright = 0, known_dark = 0;
             int clipped = 0, missing = 0;
             for (int i = 0; i < 4; ++i) {
-                const bool clips = bright[i] >= kClipped;
+                const bool clips = bright[i] >= kClippedLight;
                 clipped += clips;
                 missing += clips && dark[i] < kShows;
                 known_bright += clips ? 0 : bright[i];
@@ -84,9 +84,26 @@ LightCells compare_cells(const cv::Mat& reference, const cv::Mat& own, const cv:
     return cells;
 }
 
+// As far as the reference does not clip, it tells how much of its light a cell shows: less on the light's edge.
+void fit_to_reference(const cv::Mat& reference, const cv::Mat& hidden, cv::Mat& darker) {
+    for (int y = 0; y < darker.rows; ++y)
+        for (int x = 0; x < darker.cols; ++x) {
+            if (hidden.at<std::uint8_t>(y, x) == 0) continue;
+            const auto& seen = reference.at<cv::Vec4f>(y, x);
+            auto& light = darker.at<cv::Vec4f>(y, x);
+            float known = 0, filled = 0;
+            for (int i = 0; i < 4; ++i) {
+                if (seen[i] >= kClippedLight) continue;
+                known += seen[i];
+                filled += light[i];
+            }
+            if (known < filled) light *= known / filled;
+        }
+}
+
 } // namespace
 
-bool complete_light(const cv::Mat& reference, const cv::Mat& own, cv::Mat& darker) {
+bool complete_light(const cv::Mat& reference, const cv::Mat& own, const cv::Mat& other, cv::Mat& darker) {
     constexpr double kEnough = 0.1;                 // of the light
     const cv::Mat rim = cv::Mat::ones(5, 5, CV_8U); // cells over which edges may differ
     cv::Mat calm;
@@ -98,11 +115,17 @@ bool complete_light(const cv::Mat& reference, const cv::Mat& own, cv::Mat& darke
     cv::dilate(hidden, hidden, rim);
     hidden &= lit;
     const cv::Mat shown = lit & ~hidden;
-    if (cv::countNonZero(shown) < kEnough * cv::countNonZero(lit)) return false;
-    cv::Mat known, light = darker.clone();
-    shown.convertTo(known, CV_32F, 1.0 / 255);
-    light.setTo(cv::Scalar::all(0), ~shown);
-    spread_light(light, known).copyTo(darker, hidden);
+    if (cv::countNonZero(shown) >= kEnough * cv::countNonZero(lit)) {
+        cv::Mat known, light = darker.clone();
+        shown.convertTo(known, CV_32F, 1.0 / 255);
+        light.setTo(cv::Scalar::all(0), ~shown);
+        spread_light(light, known).copyTo(darker, hidden);
+    } else if (!other.empty()) {
+        other.copyTo(darker, hidden);
+    } else {
+        return false;
+    }
+    fit_to_reference(reference, hidden, darker);
     return whole;
 }
 

@@ -1,7 +1,6 @@
 #include "nyxa/deghost/swaying_lights.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdint>
 #include <optional>
@@ -10,7 +9,9 @@
 
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "nyxa/deghost/alike_lights.h"
 #include "nyxa/deghost/hidden_lights.h"
+#include "nyxa/deghost/lamp_way.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -64,99 +65,6 @@ cv::Mat clip_light(const cv::Mat& frame, const cv::Rect& cells, float gain) {
     return shown;
 }
 
-// From the lamp in the reference to the one in a darker exposure: how far its centre has gone, and how much farther its
-// right and its lower edge, since what swings also turns a little. In cells.
-struct Way {
-    std::array<float, 6> steps{}; // x and y of the three
-
-    // `cells` is how many of them a pixel of the image stands for, in both directions.
-    cv::Mat move(const cv::Mat& image, float cells = 1) const {
-        const float x = static_cast<float>(image.cols - 1) / 2, y = static_cast<float>(image.rows - 1) / 2;
-        const float xx = steps[2] / cells / x, yx = steps[3] / cells / x;
-        const float xy = steps[4] / cells / y, yy = steps[5] / cells / y;
-        const cv::Matx23f back(1 + xx, xy, steps[0] / cells - xx * x - xy * y, //
-                               yx, 1 + yy, steps[1] / cells - yx * x - yy * y);
-        cv::Mat moved;
-        cv::warpAffine(image, moved, back, image.size(), cv::INTER_LINEAR | cv::WARP_INVERSE_MAP, cv::BORDER_REPLICATE);
-        return moved;
-    }
-};
-
-// A lamp as two exposures show it, and how far they differ when it goes back. Large ones, and all in large frames, are
-// compared as small pictures: those tell as much, sooner. A city at night has thousands.
-class Comparison {
-public:
-    Comparison(const cv::Mat& reference, const cv::Mat& darker, int reach)
-        : most(static_cast<float>(reach)),
-          cells_(std::max({reference.cols / kEnough, reference.rows / kEnough, reach / kEnoughWay, 1})),
-          reference_(shrink(reference)), darker_(shrink(darker)) {}
-
-    const float most; // cells that the lamp may have gone
-
-    double operator()(const Way& way) const {
-        return cv::norm(reference_, way.move(darker_, static_cast<float>(cells_)), cv::NORM_L1);
-    }
-
-    // The best way without a turn, in whole pixels. All are tried, since one letter of a sign looks like the next.
-    Way shift() const {
-        const int reach =
-            std::min(static_cast<int>(most) / cells_, (std::min(reference_.cols, reference_.rows) - 1) / 4);
-        const cv::Rect inner(reach, reach, reference_.cols - 2 * reach, reference_.rows - 2 * reach);
-        cv::Mat differences;
-        cv::matchTemplate(darker_, reference_(inner), differences, cv::TM_SQDIFF);
-        cv::Point least;
-        cv::minMaxLoc(differences, nullptr, nullptr, &least);
-        return {{static_cast<float>((least.x - reach) * cells_), static_cast<float>((least.y - reach) * cells_)}};
-    }
-
-private:
-    static constexpr int kEnough = 64, kEnoughWay = 16; // pixels across, and that a lamp may have gone
-
-    cv::Mat shrink(const cv::Mat& image) const {
-        if (cells_ == 1) return image;
-        cv::Mat small;
-        cv::resize(image, small, {std::max(image.cols / cells_, 2), std::max(image.rows / cells_, 2)}, 0, 0,
-                   cv::INTER_AREA);
-        return small;
-    }
-
-    int cells_;
-    cv::Mat reference_;
-    cv::Mat darker_;
-};
-
-// Tries small steps as long as they leave less of a difference.
-double improve(Way& way, double least, const Comparison& difference) {
-    constexpr float kMostTurn = 3;
-    for (float step = 1; step >= 0.25f;) {
-        const double before = least;
-        for (std::size_t i = 0; i < way.steps.size(); ++i)
-            for (const float change : {-step, step}) {
-                const float most = i < 2 ? difference.most : kMostTurn;
-                const float old = way.steps[i];
-                way.steps[i] = std::clamp(old + change, -most, most);
-                if (const double now = difference(way); now < least)
-                    least = now;
-                else
-                    way.steps[i] = old;
-            }
-        if (least == before) step /= 2;
-    }
-    return least;
-}
-
-// None unless the lamp has gone somewhere and that explains most of the difference: else something else happened there,
-// or the exposures merely disagree on how large it is.
-std::optional<Way> find_way(const Comparison& difference) {
-    constexpr double kUnexplained = 0.6;
-    constexpr float kLeastWay = 0.5f;
-    Way way = difference.shift();
-    if (way.steps == Way().steps) return {};
-    const double left = improve(way, difference(way), difference);
-    if (left >= kUnexplained * difference({}) || std::hypot(way.steps[0], way.steps[1]) < kLeastWay) return {};
-    return way;
-}
-
 constexpr int kCells = kThumbnailScale / 2; // for one thumbnail pixel
 
 // The cells of a frame that a lamp covers, with `reach` more on every side.
@@ -178,28 +86,76 @@ cv::Mat own_cells(const cv::Mat& numbers, int light, const cv::Rect& cells) {
     return own;
 }
 
-// `gain` brings the frame to the brightness of the reference. Forgets the `settled` lights that don't come to their
-// place.
-void settle(cv::Mat& frame, const Lights& lights, const cv::Mat& reference, float white, float gain,
-            std::vector<char>& settled) {
-    struct Patch {
-        cv::Rect cells;
-        cv::Mat own, colours;
-    };
+// A darker exposure's frame, and what brings it to the white of the reference.
+struct DarkerFrame {
+    cv::Mat& samples;
+    float gain;
+};
+
+// The part of a frame with a light in it.
+struct Patch {
+    cv::Rect cells;
+    cv::Mat own, colours;
+    SeenLight seen;
+    bool complete;
+};
+
+// The light as a brighter one of the darker exposures shows it, unless it mostly clips there, too.
+cv::Mat light_in(const DarkerFrame& frame, float white, const cv::Mat& reference, const Patch& patch) {
+    constexpr float kMostClipped = 0.5f;
+    const cv::Mat colours = read_cells(frame.samples, patch.cells, frame.gain);
+    int lit = 0, clipped = 0;
+    for (int y = 0; y < colours.rows; ++y)
+        for (int x = 0; x < colours.cols; ++x)
+            for (int i = 0; i < 4 && patch.own.at<std::uint8_t>(y, x) != 0; ++i) {
+                lit += reference.at<cv::Vec4f>(y, x)[i] >= kClippedLight;
+                clipped += colours.at<cv::Vec4f>(y, x)[i] >= kClippedLight * white * frame.gain;
+            }
+    return static_cast<float>(clipped) > kMostClipped * static_cast<float>(lit) ? cv::Mat() : colours;
+}
+
+// What hardly shows looks like the lights of its kind.
+void complete_by_others(const cv::Mat& reference, float white, std::vector<Patch>& patches) {
+    std::vector<SeenLight> shown;
+    for (const Patch& patch : patches)
+        if (patch.complete) shown.push_back(patch.seen);
+    parallel_each(static_cast<int>(patches.size()), [&](int index) {
+        Patch& patch = patches[static_cast<std::size_t>(index)];
+        if (patch.complete) return;
+        const cv::Vec4f colour = colour_of_alike(patch.seen, shown);
+        if (colour == cv::Vec4f::all(0)) return;
+        patch.complete = complete_light(read_cells(reference, patch.cells, 1 / white), patch.own,
+                                        cv::Mat(patch.own.size(), CV_32FC4, colour), patch.colours);
+    });
+}
+
+// Forgets the `settled` lights that don't come to their place. `next` is the next brighter of the darker exposures,
+// where the settled ones are in place already, or null.
+void settle(const DarkerFrame& frame, const DarkerFrame* next, const Lights& lights, const cv::Mat& reference,
+            float white, std::vector<char>& settled) {
     std::vector<Patch> patches(lights.found.size()); // written when all neighbours have been read
+    const int reach = reach_in(reference);
     parallel_each(static_cast<int>(patches.size()), [&](int index) {
         const auto i = static_cast<std::size_t>(index);
         const auto& [number, box] = lights.found[i];
-        const cv::Rect cells = cells_of(box, frame), around = cells_of(box, frame, reach_in(frame));
-        const std::optional<Way> way = find_way(
-            {clip_light(reference, around, 1 / white), clip_light(frame, around, gain / white), reach_in(frame)});
-        cv::Mat colours = way ? way->move(read_cells(frame, around, gain / white))(cells - around.tl()).clone()
-                              : read_cells(frame, cells, gain / white);
-        const cv::Mat own = own_cells(lights.numbers, number, cells);
-        settled[i] &= complete_light(read_cells(reference, cells, 1 / white), own, colours);
-        patches[i] = {cells, own, colours};
+        const cv::Rect cells = cells_of(box, reference), around = cells_of(box, reference, reach);
+        const std::optional<LampWay> way = find_lamp_way(clip_light(reference, around, 1 / white),
+                                                         clip_light(frame.samples, around, frame.gain), reach);
+        Patch& patch = patches[i];
+        patch.cells = cells;
+        patch.own = own_cells(lights.numbers, number, cells);
+        patch.colours = way ? way->move(read_cells(frame.samples, around, frame.gain))(cells - around.tl()).clone()
+                            : read_cells(frame.samples, cells, frame.gain);
+        const cv::Mat bright = read_cells(reference, cells, 1 / white);
+        const cv::Mat other = next != nullptr && settled[i] ? light_in(*next, white, bright, patch) : cv::Mat();
+        patch.complete = complete_light(bright, patch.own, other, patch.colours);
+        patch.seen = look_at_light(bright, patch.own, patch.colours);
     });
-    for (const Patch& patch : patches) write_cells(patch.colours, patch.own, patch.cells, gain / white, frame);
+    complete_by_others(reference, white, patches);
+    for (std::size_t i = 0; i < patches.size(); ++i) {
+        settled[i] &= patches[i].complete;
+        write_cells(patches[i].colours, patches[i].own, patches[i].cells, frame.gain, frame.samples);
+    }
 }
 
 // Lights that have come to their place are no ghosts any more.
@@ -226,8 +182,11 @@ void settle_swaying_lights(std::vector<cv::Mat>& darker, const std::vector<Align
     const cv::Mat samples = as_mat(reference);
     const auto white = static_cast<float>(white_level(reference.depth));
     std::vector<char> settled(lights.found.size(), true);
+    std::vector<DarkerFrame> frames;
     for (std::size_t i = 0; i < darker.size(); ++i)
-        settle(darker[i], lights, samples, white, std::exp2(exposures.back().ev - exposures[i].ev), settled);
+        frames.push_back({darker[i], std::exp2(exposures.back().ev - exposures[i].ev) / white});
+    for (std::size_t i = frames.size(); i-- > 0;)
+        settle(frames[i], i + 1 < frames.size() ? &frames[i + 1] : nullptr, lights, samples, white, settled);
     forget_ghosts(lights, settled, ghosts);
 }
 
