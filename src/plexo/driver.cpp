@@ -97,18 +97,19 @@ void OclMfState::merge_frame(bool more) {
         search_.OclSettleMotion(motion);
     }
     if (more) small_gray_ = search_.read_small_gray();
-    OclMem weight;
     if (has_frame_) {
         env_.wait_for_other_queue();
         search_.OclDenseFlow(flow_);
-        weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_, search_, blur_);
     }
     if (more) {
         const BesideMerge beside(env_);
         env_.wait_for_other_queue();
         search_.OclSearchMotion();
     }
-    if (has_frame_) mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise(), blur_);
+    if (has_frame_) {
+        const OclMem weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_, search_, blur_);
+        mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise(), blur_);
+    }
     if (!more) return;
 
     has_frame_ = true;

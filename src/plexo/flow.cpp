@@ -43,7 +43,8 @@ void MotionSearch::OclBuildRefPyramid() {
     const gpu::Patches finest = patches_of(kFinest);
     ensure_size(env_, patchFlow_, finest.rows, 2 * finest.cols, Elem::kF32);
     ensure_size(env_, patchStart_, finest.rows, 2 * finest.cols, Elem::kF32);
-    ensure_size(env_, patchCost_, finest.rows, finest.cols, Elem::kF32);
+    for (OclMem* values : {&patchCost_, &patchTrust_})
+        ensure_size(env_, *values, finest.rows, finest.cols, Elem::kF32);
 }
 
 void MotionSearch::OclBuildCurPyramid() {
@@ -160,7 +161,7 @@ void MotionSearch::OclSearchMotion() {
     OclPatchInverseSearch0();
 }
 
-void MotionSearch::OclSettleMotion(const std::optional<Homography>& camera) const {
+void MotionSearch::OclSettleMotion(const std::optional<Homography>& camera) {
     if (!searches()) return;
     const Level& l = levels_[kFinest];
     const gpu::Patches patches = patches_of(kFinest);
@@ -173,6 +174,7 @@ void MotionSearch::OclSettleMotion(const std::optional<Homography>& camera) cons
     }
     env_.launch("Knl_patch_trust", "OclPatchTrust", each, {16, 1}, l.reference, l.bordered, patches, patchFlow_,
                 patchCost_);
+    std::swap(patchCost_, patchTrust_);
     OclDensification(kFinest);
 }
 
