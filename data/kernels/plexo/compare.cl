@@ -1,9 +1,33 @@
 // How a frame differs from the reference.
 #include "launch.h"
-#include "vectors.clh"
+#include "samples.clh"
 
 // How far beside an edge the flow may find it, squared, in pixels.
 #define ASTRAY 0.05f
+
+// Four samples around eight places.
+typedef struct {
+    float8 here, right, below, beyond;
+} Corners;
+
+float8 samples_at(global const short* image, int8 at) {
+    return (float8)(image[at.s0], image[at.s1], image[at.s2], image[at.s3], image[at.s4], image[at.s5], image[at.s6],
+                    image[at.s7]);
+}
+
+// Most places lie beside each other, as the columns do that they were found for.
+Corners corners_at(global const short* image, int pitch, int8 left, int8 top, int8 column) {
+    if (all(left - column == left.s0 - column.s0 && top == top.s0)) {
+        global const short* row = image + top.s0 * pitch + left.s0;
+        const Corners corners = {convert_float8(vload8(0, row)), convert_float8(vload8(0, row + 1)),
+                                 convert_float8(vload8(0, row + pitch)), convert_float8(vload8(0, row + pitch + 1))};
+        return corners;
+    }
+    const int8 at = top * pitch + left;
+    const Corners corners = {samples_at(image, at), samples_at(image, at + 1), samples_at(image, at + pitch),
+                             samples_at(image, at + pitch + 1)};
+    return corners;
+}
 
 // The squared difference between the reference luminance and the frame's at the place where the flow found it. Beside
 // edges that both show, it counts against what the flow's errors explain: one bright edge would outweigh all the noise
@@ -12,31 +36,33 @@ kernel void Knl_warp_diff(global const short* restrict frame, global const short
                           global const float* restrict flow, global const float* restrict noise,
                           global int* restrict difference, MergeShapes shapes) {
     const int cols = shapes.lum.cols, rows = shapes.lum.rows, pitch = shapes.lum.pitch;
-    const size_t column = get_global_id(0); // as size_t, compilers see that neighbours lie beside each other
-    const int x = column;
+    const int x = get_global_id(0) * 8;
     const int y = get_global_id(1);
-    const size_t to = y * pitch + column;
+    const int to = y * pitch + x;
 
-    global const float* move = flow + y * shapes.flow.pitch + 2 * column;
-    const float from_x = x + move[0];
-    const float from_y = y + move[1];
-    const int left = clamp((int)from_x, 0, cols - 2);
-    const int top = clamp((int)from_y, 0, rows - 2);
-    const float part_x = from_x - left;
-    const float part_y = from_y - top;
-    global const short* at = frame + top * pitch + left;
-    const float upper = at[0] + (at[1] - at[0]) * part_x;
-    const float lower = at[pitch] + (at[pitch + 1] - at[pitch]) * part_x;
-    global const short* own = reference + to;
-    const float apart = upper + (lower - upper) * part_y - own[0];
-    const float across = at[1] - at[0], down = at[pitch] - at[0];
-    const float own_across = own[x + 1 < cols] - own[0], own_down = own[y + 1 < rows ? pitch : 0] - own[0];
-    const float edge = min(across * across + down * down, own_across * own_across + own_down * own_down);
-    const float expected = noise[to];
-    const float squared = apart * apart * expected / (expected + ASTRAY * edge);
+    const float16 moves = vload16(0, flow + y * shapes.flow.pitch + 2 * x);
+    const int8 column = x + (int8)(0, 1, 2, 3, 4, 5, 6, 7);
+    const float8 from_x = convert_float8(column) + moves.even;
+    const float8 from_y = y + moves.odd;
+    const int8 left = clamp(convert_int8(from_x), 0, cols - 2);
+    const int8 top = clamp(convert_int8(from_y), 0, rows - 2);
+    const float8 part_x = from_x - convert_float8(left);
+    const float8 part_y = from_y - convert_float8(top);
+    const Corners found = corners_at(frame, pitch, left, top, column);
+    const float8 across = found.right - found.here, down = found.below - found.here;
+    const float8 upper = found.here + across * part_x;
+    const float8 lower = found.below + (found.beyond - found.below) * part_x;
+
+    const float8 own = convert_float8(vload8(0, reference + to));
+    const float8 apart = upper + (lower - upper) * part_y - own;
+    const float8 own_across = eight_samples(reference + y * pitch, x + 1, cols, 1) - own;
+    const float8 own_down = convert_float8(vload8(0, reference + min(y + 1, rows - 1) * pitch + x)) - own;
+    const float8 edge = fmin(across * across + down * down, own_across * own_across + own_down * own_down);
+    const float8 expected = vload8(0, noise + to);
+    const float8 squared = apart * apart * expected / (expected + ASTRAY * edge);
     // What lies outside the frame matches nothing.
-    const bool inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
-    difference[to] = inside ? (int)(squared + 0.5f) : 2047 * 2047;
+    const int8 inside = part_x >= 0.0f && part_x <= 1.0f && part_y >= 0.0f && part_y <= 1.0f;
+    vstore8(select((int8)(2047 * 2047), convert_int8(squared + 0.5f), inside), 0, difference + to);
 }
 
 // The weight of the colours' squares beside those of the luminance.
