@@ -5,7 +5,7 @@
 #include "launch.h"
 #include "number.clh"
 
-#define CHANCE 1.2f // of the noise: less may be noise
+#define CHANCE 2.0f // of the noise: fainter structure would come back as little more than scratches
 #define CARE 3.0f   // how much worse lost detail is than noise
 
 // How much of a wave is given back when `lost` of it is gone: of what the colours have in common, and of what sets them
