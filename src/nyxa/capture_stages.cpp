@@ -13,6 +13,7 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
+#include "nyxa/denoise/blotches.h"
 #include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/colour_noise.h"
 #include "nyxa/denoise/noise_backfill.h"
@@ -187,6 +188,7 @@ void CaptureRun::take_back_merged() {
     take_back(noisy, merged(), tuning.ai_intensity);
     if (engine_.ai_workmode != 1) return;
     restore_mean_colours(noisy, merged());
+    even_out_blotches(noisy, merged());
     calm_colours(noisy, merged());
 }
 

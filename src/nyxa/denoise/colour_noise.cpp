@@ -28,12 +28,6 @@ Lanes8 doubtful(Lanes8 difference, Lanes8 noise) {
     return most(least(difference, part), -part);
 }
 
-// From the centre of an area to the next.
-Lanes8 between(const float* values) {
-    constexpr Lanes8 kShares = {0.0625f, 0.1875f, 0.3125f, 0.4375f, 0.5625f, 0.6875f, 0.8125f, 0.9375f};
-    return values[0] + kShares * (values[1] - values[0]);
-}
-
 // The rows of the frame's cells, one after the other.
 class Rows {
 public:
@@ -61,7 +55,7 @@ private:
         const uint16x8x2_t rows[2] = {vld2q_u16(upper), vld2q_u16(lower)};
         uint16x8_t cells[4] = {rows[0].val[0], rows[0].val[1], rows[1].val[0], rows[1].val[1]};
         const Lanes8 green = to_lanes(vhaddq_u16(cells[positions_[kGreenOnRed]], cells[positions_[kGreenOnBlue]]));
-        const auto fact = [&](ColourFact which) { return between(facts_[which].data() + i); };
+        const auto fact = [&](ColourFact which) { return between_areas(facts_[which][i], facts_[which][i + 1]); };
         const Lanes8 wave = green - fact(kGreenMean);
         const auto calm_colour = [&](BayerChannel channel, ColourFact mean, ColourFact slope, ColourFact noise,
                                      ColourFact cloud) {

@@ -1,4 +1,4 @@
-// Eight samples as floats, and back.
+// Eight samples as floats and back, and what is known of areas at each of eight places.
 #pragma once
 
 #include <cstdint>
@@ -23,6 +23,12 @@ inline uint16x8_t to_samples(Lanes8 lanes) {
     uint16x8_t samples;
     std::memcpy(&samples, &whole, sizeof samples);
     return samples;
+}
+
+// From the centre of an area, eight places wide, to that of the next.
+inline Lanes8 between_areas(float area, float next) {
+    constexpr Lanes8 kShares = {0.0625f, 0.1875f, 0.3125f, 0.4375f, 0.5625f, 0.6875f, 0.8125f, 0.9375f};
+    return area + kShares * (next - area);
 }
 
 } // namespace nyxe
