@@ -88,8 +88,8 @@ private:
     static constexpr float kMostApart = 2400;
 
     // Noise makes the eight steps from a cell to its neighbours add up to 4.5 deviations of a sample. Structure counts
-    // from 3.5 times that on.
-    static constexpr float kFaintest = 4.5f * 4.5f * 3.5f * 3.5f;
+    // from three times that on.
+    static constexpr float kFaintest = 4.5f * 4.5f * 3 * 3;
 
     // Of what a cell differs by from those around it.
     static float strength(int sharpness) {
