@@ -89,9 +89,9 @@ void FrameWeight::compare(const Frame& frame, const Frame& reference, const OclM
     constexpr WorkSize kLocal = {32, 16};
     const OclMem& lum = frame.lum;
     const gpu::MergeShapes shapes = merge_shapes(frame, flow);
-    env_.launch("Knl_warp_diff", kName, {eighths(lum.cols), lum.rows}, kLocal, lum, reference.lum, flow, noiseRef_, diff_,
-                shapes);
-    env_.launch("Knl_warp_diff_colour", kName, {(lum.cols + 1) / 2, (lum.rows + 1) / 2}, kLocal, frame.yuv,
+    env_.launch("Knl_warp_diff", kName, {eighths(lum.cols), lum.rows}, kLocal, lum, reference.lum, flow, noiseRef_,
+                diff_, shapes);
+    env_.launch("Knl_warp_diff_colour", kName, {eighths(lum.cols), (lum.rows + 1) / 2}, kLocal, frame.yuv,
                 reference.yuv, flow, noiseRef_, diff_, shapes);
 }
 

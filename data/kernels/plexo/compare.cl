@@ -70,49 +70,61 @@ kernel void Knl_warp_diff(global const short* restrict frame, global const short
 #define COLOUR_ASTRAY 1.0f // as above, for whole cells
 #define SPREAD 2           // cells from the middle of five to the others
 
+// U and V of four pixels.
+int8 colours_at(global const short* yuv, int4 at) {
+    global const short* uv = yuv + 1;
+    return convert_int8(
+        (short8)(vload2(0, uv + at.s0), vload2(0, uv + at.s1), vload2(0, uv + at.s2), vload2(0, uv + at.s3)));
+}
+
+// The same summed over five cells, and how much they differ.
+typedef struct {
+    int8 sum, range;
+} Colours;
+
+Colours colours_around(global const short* yuv, int4 at, int4 across, int4 down) {
+    const int8 middle = colours_at(yuv, at);
+    const int8 corners[4] = {colours_at(yuv, at - down - across), colours_at(yuv, at - down + across),
+                             colours_at(yuv, at + down - across), colours_at(yuv, at + down + across)};
+    const int8 least = min(min(min(corners[0], corners[1]), min(corners[2], corners[3])), middle);
+    const int8 most = max(max(max(corners[0], corners[1]), max(corners[2], corners[3])), middle);
+    const Colours colours = {middle + corners[0] + corners[1] + corners[2] + corners[3], most - least};
+    return colours;
+}
+
+// Adds a square to two pixels each.
+void add_squares(global int* difference, float4 squares) {
+    const float8 sum = convert_float8(vload8(0, difference)) + squares.s00112233;
+    vstore8(convert_int8(fmin(sum, 2047.0f * 2047.0f)), 0, difference);
+}
+
 // Adds the difference in colour, which alone tells blue trousers from a floor that is as bright. Colour is noisy but
-// changes slowly, so it is summed over five cells before it is squared, and once for 2 x 2 cells.
+// changes slowly, so it is summed over five cells before it is squared, and once for 2 x 2 cells. A work item does so
+// four times.
 kernel void Knl_warp_diff_colour(global const short* restrict frame, global const short* restrict reference,
                                  global const float* restrict flow, global const float* restrict noise,
                                  global int* restrict difference, MergeShapes shapes) {
     const int cols = shapes.lum.cols, rows = shapes.lum.rows, pitch = shapes.lum.pitch;
     const int yuv_pitch = shapes.yuv.pitch;
-    const size_t column = get_global_id(0) * 2;
-    const int x = column;
+    const int first = get_global_id(0) * 8;
+    const int4 x = first + (int4)(0, 2, 4, 6);
     const int y = get_global_id(1) * 2;
 
-    global const float* move = flow + y * shapes.flow.pitch + 2 * column;
-    const int left = clamp((int)(x + move[0] + 0.5f), 0, cols - 1);
-    const int top = clamp((int)(y + move[1] + 0.5f), 0, rows - 1);
-    const bool room =
+    const float16 moves = vload16(0, flow + y * shapes.flow.pitch + 2 * first);
+    const int4 left = clamp(convert_int4(convert_float4(x) + moves.s048c + 0.5f), 0, cols - 1);
+    const int4 top = clamp(convert_int4(y + moves.s159d + 0.5f), 0, rows - 1);
+    const int4 room =
         min(min(x, y), min(left, top)) >= SPREAD && max(x, left) < cols - SPREAD && max(y, top) < rows - SPREAD;
-    const int step = room ? SPREAD : 0;
-    global const short* found = frame + 2 * top * yuv_pitch + 6 * left + 1;
-    global const short* own = reference + 2 * y * yuv_pitch + 6 * column + 1;
-    const int further = 2 * step * yuv_pitch;
-    const int2 found_middle = convert_int2(vload2(0, found)), own_middle = convert_int2(vload2(0, own));
-    int2 apart = found_middle - own_middle;
-    int2 found_least = found_middle, found_most = found_middle, own_least = own_middle, own_most = own_middle;
-#pragma unroll
-    for (int corner = 0; corner < 4; ++corner) {
-        const int right = (corner & 1) * 2 - 1, down = (corner & 2) - 1;
-        const int from = down * further + right * 6 * step;
-        const int2 found_corner = convert_int2(vload2(0, found + from)),
-                   own_corner = convert_int2(vload2(0, own + from));
-        apart += found_corner - own_corner;
-        found_least = min(found_least, found_corner), found_most = max(found_most, found_corner);
-        own_least = min(own_least, own_corner), own_most = max(own_most, own_corner);
-    }
-    const float2 edge = convert_float2(min(found_most - found_least, own_most - own_least));
-    const float2 colour = convert_float2(apart);
-    const float expected = noise[y * pitch + column];
-    const float squares =
-        COLOUR_SHARE * dot(colour, colour) * expected / (expected + COLOUR_ASTRAY * COLOUR_SHARE * dot(edge, edge));
-    global int* above = difference + y * pitch + column;
-    global int* below = y + 1 < rows ? above + pitch : above;
-    const int upper0 = above[0], upper1 = above[1], lower0 = below[0], lower1 = below[1];
-    above[0] = min(upper0 + squares, 2047.0f * 2047.0f);
-    above[1] = min(upper1 + squares, 2047.0f * 2047.0f);
-    below[0] = min(lower0 + squares, 2047.0f * 2047.0f);
-    below[1] = min(lower1 + squares, 2047.0f * 2047.0f);
+    const int4 step = select((int4)0, SPREAD, room);
+    const int4 across = 6 * step, down = 2 * yuv_pitch * step;
+    const Colours found = colours_around(frame, 2 * yuv_pitch * top + 6 * left, across, down);
+    const Colours own = colours_around(reference, 2 * yuv_pitch * y + 6 * x, across, down);
+
+    const float8 colour = convert_float8(found.sum - own.sum);
+    const float8 edge = convert_float8(min(found.range, own.range));
+    const float4 expected = vload8(0, noise + y * pitch + first).even;
+    const float4 squares = COLOUR_SHARE * (colour.even * colour.even + colour.odd * colour.odd) * expected /
+                           (expected + COLOUR_ASTRAY * COLOUR_SHARE * (edge.even * edge.even + edge.odd * edge.odd));
+    add_squares(difference + y * pitch + first, squares);
+    if (y + 1 < rows) add_squares(difference + (y + 1) * pitch + first, squares);
 }
