@@ -16,6 +16,7 @@ namespace {
 
 constexpr int kBlock = 2 * kPatchStep; // samples that share their four patches, in both directions
 constexpr int kLanes = 8;
+constexpr int kAhead = 8 * kBlock; // samples: processors alone read too little ahead of so many frames
 constexpr float kWhite = 16383.0f;
 
 // The share of a patch at each sample of a row or column.
@@ -36,9 +37,32 @@ std::array<int, 2> covering(int block, int patches) { return {std::max(block, 1)
 // One row of a block.
 struct Row {
     Lanes8 left, right;
+
+    void add(const Row& row, const Row& share) {
+        left += row.left * share.left;
+        right += row.right * share.right;
+    }
 };
 
+Row load_row(const float* values) { return {load_lanes(values), load_lanes(values + kLanes)}; }
 Row load_row(const std::int16_t* samples) { return {to_lanes(samples), to_lanes(samples + kLanes)}; }
+Row all(float value) { return {Lanes8{} + value, Lanes8{} + value}; }
+
+// As nearbyint does.
+void store_rounded(const Lanes8& total, std::int16_t* to) {
+    constexpr float kWholeSteps = 1 << 23; // from here on floats have no fraction
+    const Lanes8 rounded = limited(total, 0, kWhite) + kWholeSteps - kWholeSteps;
+    const auto whole = __builtin_convertvector(rounded, std::int32_t __attribute__((vector_size(32))));
+    const auto samples = __builtin_convertvector(whole, std::int16_t __attribute__((vector_size(16))));
+    std::memcpy(to, &samples, sizeof samples);
+}
+
+// What a frame has to do with a block, by the block's patches.
+struct Part {
+    const std::int16_t* from[4]; // where it shows the block's first row
+    float weights[4];
+    float flat_weights[4];
+};
 
 class Blender {
 public:
@@ -46,61 +70,80 @@ public:
         : reference_(reference), flat_(view_of<const std::uint8_t>(flat)), candidates_(candidates),
           grid_(PatchGrid::over(reference.width() / 2, reference.height() / 2)), window_(raised_cosine()) {}
 
-    void blend_row(int y) const {
-        const std::array<int, 2> rows = covering(y / kBlock, grid_.rows);
-        const auto frames = static_cast<float>(candidates_.size() + 1);
-        const float shares[2] = {window_[y % kBlock + kBlock] / frames, window_[y % kBlock] / frames};
-        for (int block = 0; block < reference_.width() / kBlock; ++block) {
-            const std::array<int, 2> cols = covering(block, grid_.cols);
-            std::int16_t* samples = reference_.row(y) + kBlock * block;
-            const Row own = load_row(samples);
-            Row total{};
-            // The first patch of a pair ends here, the second begins; at the border one patch plays both parts.
-            for (int i = 0; i < 2; ++i) {
-                for (int j = 0; j < 2; ++j) {
-                    const int quarter = 2 * (y / kBlock - rows[i]) + block - cols[j];
-                    const Row sum =
-                        blend(own, kBlock * block, y, grid_.index(rows[i], cols[j]), static_cast<std::size_t>(quarter));
-                    const float* across = &window_[j == 0 ? kBlock : 0];
-                    total.left += sum.left * (shares[i] * load_lanes(across));
-                    total.right += sum.right * (shares[i] * load_lanes(across + kLanes));
-                }
-            }
-            store(total.left, samples);
-            store(total.right, samples + kLanes);
-        }
+    void blend_blocks(int row) const {
+        const int blocks = reference_.width() / kBlock;
+        const std::size_t frames = candidates_.size();
+        std::vector<Part> parts(frames * static_cast<std::size_t>(blocks));
+        for (int block = 0; block < blocks; ++block)
+            for (std::size_t i = 0; i < frames; ++i)
+                parts[static_cast<std::size_t>(block) * frames + i] = part_of(candidates_[i], row, block);
+        // Memory is read in long runs.
+        for (int y = 0; y < kBlock; ++y)
+            for (int block = 0; block < blocks; ++block)
+                blend(&parts[static_cast<std::size_t>(block) * frames], kBlock * block, kBlock * row, y);
     }
 
 private:
-    // What one patch makes of the samples from (x, y) on.
-    Row blend(const Row& own, int x, int y, std::size_t patch, std::size_t quarter) const {
-        Row sum{};
-        float rest = static_cast<float>(candidates_.size() + 1);
-        for (const Candidate& candidate : candidates_) {
-            const auto [weight, flat_weight] = candidate.quarters[patch][quarter];
+    Part part_of(const Candidate& candidate, int row, int block) const {
+        const std::array<int, 2> rows = covering(row, grid_.rows), cols = covering(block, grid_.cols);
+        Part part;
+        for (int i = 0; i < 4; ++i) {
+            const int patch_row = rows[i / 2], patch_col = cols[i % 2];
+            const std::size_t patch = grid_.index(patch_row, patch_col);
             const Offset motion = candidate.motion[patch];
-            const Row samples = load_row(candidate.samples.row(y + 2 * motion.y) + x + 2 * motion.x);
-            sum.left += samples.left * weight;
-            sum.right += samples.right * weight;
-            if (flat_weight > weight) add_flat(samples, own, flat_.row(y / 2) + x / 2, weight, flat_weight, sum);
-            rest -= weight;
+            part.from[i] = candidate.samples.row(kBlock * row + 2 * motion.y) + kBlock * block + 2 * motion.x;
+            const int quarter = 2 * (row - patch_row) + block - patch_col;
+            const auto [weight, flat_weight] = candidate.quarters[patch][static_cast<std::size_t>(quarter)];
+            part.weights[i] = weight;
+            part.flat_weights[i] = flat_weight;
         }
-        return {sum.left + rest * own.left, sum.right + rest * own.right};
+        return part;
     }
 
-    // Adds more of the frame, and less of the reference, where it is flat.
-    static void add_flat(const Row& samples, const Row& own, const std::uint8_t* flat, float weight, float flat_weight,
-                         Row& sum) {
+    // Row `y` of the block that begins at (left, top).
+    void blend(const Part* parts, int left, int top, int y) const {
+        std::int16_t* samples = reference_.row(top + y) + left;
+        const Row own = load_row(samples);
+        const auto frames = static_cast<float>(candidates_.size() + 1);
+        Row sums[4] = {};
+        float rest[4] = {frames, frames, frames, frames}; // is left to the reference
+        for (std::size_t i = 0; i < candidates_.size(); ++i) {
+            const Part& part = parts[i];
+            const std::ptrdiff_t down =
+                y * candidates_[i].samples.pitch() / static_cast<std::ptrdiff_t>(sizeof *samples);
+            Row other{};
+            __builtin_prefetch(part.from[0] + down + kAhead);
+            for (int patch = 0; patch < 4; ++patch) {
+                // Most neighbours move alike.
+                if (patch == 0 || part.from[patch] != part.from[patch - 1]) other = load_row(part.from[patch] + down);
+                sums[patch].add(other, all(part.weights[patch]));
+                rest[patch] -= part.weights[patch];
+                if (part.flat_weights[patch] > part.weights[patch]) [[unlikely]]
+                    sums[patch] = with_flat(other, own, flat_.row((top + y) / 2) + left / 2, part.weights[patch],
+                                            part.flat_weights[patch], sums[patch]);
+            }
+        }
+        // The first patch of a pair ends here, the second begins; at the border one patch plays both parts.
+        Row total{};
+        for (int patch = 0; patch < 4; ++patch) {
+            sums[patch].add(own, all(rest[patch]));
+            const float down = window_[y + (patch < 2 ? kBlock : 0)] / frames;
+            const Row across = load_row(&window_[patch % 2 == 0 ? kBlock : 0]);
+            total.add(sums[patch], {down * across.left, down * across.right});
+        }
+        store_rounded(total.left, samples);
+        store_rounded(total.right, samples + kLanes);
+    }
+
+    // With more of the frame, and less of the reference, where it is flat. Not inlined, since it is rare and would keep
+    // the sums out of registers.
+    [[gnu::noinline]] static Row with_flat(const Row& samples, const Row& own, const std::uint8_t* flat, float weight,
+                                           float flat_weight, Row sum) {
         std::array<float, kBlock> more; // a cell has two samples in a row
         for (std::size_t x = 0; x < kBlock; ++x)
             more[x] = std::max(static_cast<float>(flat[x / 2]) * (flat_weight / kFlat) - weight, 0.0f);
-        sum.left += (samples.left - own.left) * load_lanes(more.data());
-        sum.right += (samples.right - own.right) * load_lanes(more.data() + kLanes);
-    }
-
-    static void store(Lanes8 total, std::int16_t* to) {
-        for (int x = 0; x < kLanes; ++x)
-            to[x] = static_cast<std::int16_t>(std::nearbyint(std::clamp(total[x], 0.0f, kWhite)));
+        sum.add({samples.left - own.left, samples.right - own.right}, load_row(more.data()));
+        return sum;
     }
 
     View<std::int16_t> reference_;
@@ -114,7 +157,7 @@ private:
 
 void blend_patches(View<std::int16_t> reference, const cv::Mat& flat, const std::vector<Candidate>& candidates) {
     const Blender blender(reference, flat, candidates);
-    parallel_rows(reference.height(), reference.width(), [&](int y) { blender.blend_row(y); });
+    parallel_each(reference.height() / kBlock, [&](int row) { blender.blend_blocks(row); });
 }
 
 } // namespace nyxe::burst
