@@ -34,6 +34,10 @@ public:
                 for (int col = 0; col < grid_.cols; ++col) {
                     const Offset centre = motion_[grid_.index(row, col)];
                     const auto measure = [&](int x, int y) {
+                        const int to_x = x + centre.x, to_y = y + centre.y;
+                        if (holds<kPatchStep>(to_x - Radius, to_y - Radius) &&
+                            holds<kPatchStep>(to_x + Radius, to_y + Radius))
+                            return squared_differences_around<Radius>(reference_, x, y, frame_, to_x, to_y);
                         Costs costs;
                         for (int i = 0; i < kSide * kSide; ++i) costs[i] = cost<kPatchStep>(x, y, beside(centre, i));
                         return costs;
@@ -49,7 +53,7 @@ public:
 
     void sweep(int step) {
         sweep_neighbours(grid_.rows, grid_.cols, step, motion_, [&](int row, int col, Offset candidate) {
-            take_better(row, col, candidate, patch_cost(row, col, candidate));
+            take_better(row, col, candidate, patch_cost(row, col, candidate, costs_[grid_.index(row, col)]));
         });
     }
 
@@ -74,8 +78,8 @@ private:
     // Takes the motion if it costs no more than `percent` of the best one.
     bool fits(int row, int col, Offset motion, int percent) {
         Offset& current = motion_[grid_.index(row, col)];
-        if (motion != current && patch_cost(row, col, motion) > costs_[grid_.index(row, col)] * percent / 100)
-            return false;
+        const std::int64_t most = costs_[grid_.index(row, col)] * percent / 100;
+        if (motion != current && patch_cost(row, col, motion, most + 1) > most) return false;
         current = motion;
         return true;
     }
@@ -96,16 +100,22 @@ private:
         return {xs[static_cast<std::size_t>(middle)], ys[static_cast<std::size_t>(middle)]};
     }
 
-    // Of the square of cells that begins at (x, y). Beyond the frame's edge no motion fits.
-    template <int Size> std::int64_t cost(int x, int y, Offset motion) const {
-        constexpr std::int64_t kNever = std::int64_t{1} << 40;
-        const int to_x = x + motion.x, to_y = y + motion.y;
-        if (to_x < 0 || to_y < 0 || to_x > frame_.width() - Size || to_y > frame_.height() - Size) return kNever;
-        return squared_difference<Size>(reference_, x, y, frame_, to_x, to_y);
+    template <int Size> bool holds(int x, int y) const {
+        return x >= 0 && y >= 0 && x <= frame_.width() - Size && y <= frame_.height() - Size;
     }
 
-    std::int64_t patch_cost(int row, int col, Offset motion) const {
-        return cost<kPatch>(col * kPatchStep, row * kPatchStep, motion);
+    // Of the square of cells that begins at (x, y), or at least `enough`. Beyond the frame's edge no motion fits.
+    template <int Size>
+    std::int64_t cost(int x, int y, Offset motion,
+                      std::int64_t enough = std::numeric_limits<std::int64_t>::max()) const {
+        constexpr std::int64_t kNever = std::int64_t{1} << 40;
+        const int to_x = x + motion.x, to_y = y + motion.y;
+        if (!holds<Size>(to_x, to_y)) return kNever;
+        return squared_difference<Size>(reference_, x, y, frame_, to_x, to_y, enough);
+    }
+
+    std::int64_t patch_cost(int row, int col, Offset motion, std::int64_t enough) const {
+        return cost<kPatch>(col * kPatchStep, row * kPatchStep, motion, enough);
     }
 
     void take_better(int row, int col, Offset candidate, std::int64_t found) {

@@ -19,7 +19,7 @@ constexpr int kSmallestSide = 256; // images are halved while their shorter side
 constexpr int kFineRadius = 3;
 constexpr int kCoarseRadius = 10;
 
-using Cost = std::int64_t (*)(const Luminance&, int, int, const Luminance&, int, int);
+using Cost = std::int64_t (*)(const Luminance&, int, int, const Luminance&, int, int, std::int64_t);
 
 Cost cost_of(int tile) {
     switch (tile) {
@@ -124,7 +124,7 @@ private:
                 }
             };
             int x = left;
-            for (; x + 3 <= right; x += 4) try_places(x, std::integral_constant<int, 4>());
+            for (; x + 6 <= right; x += 7) try_places(x, std::integral_constant<int, 7>());
             for (; x <= right; ++x) try_places(x, std::integral_constant<int, 1>());
         }
     }
@@ -136,9 +136,10 @@ private:
         const int x = x0 + candidate.x;
         const int y = y0 + candidate.y;
         if (x < 0 || y < 0 || x > level_.width - level_.tile || y > level_.height - level_.tile) return;
-        const std::int64_t found = cost_(reference_, x0, y0, frame_, x, y);
-        if (found >= costs_[index(row, col)]) return;
-        costs_[index(row, col)] = found;
+        std::int64_t& cost = costs_[index(row, col)];
+        const std::int64_t found = cost_(reference_, x0, y0, frame_, x, y, cost);
+        if (found >= cost) return;
+        cost = found;
         best = candidate;
     }
 
