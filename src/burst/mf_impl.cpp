@@ -65,7 +65,7 @@ std::vector<Frame> MF_Impl::normalise() const {
     how.gain.fill(first.ispGain * kWhite / static_cast<float>(std::max(kWhite - how.black[0], 1)));
     std::vector<Frame> frames;
     for (const _tag_RAWImage& frame : frames_) {
-        cv::Mat luminance(frame.height / 2, frame.width / 2, CV_16SC1);
+        cv::Mat luminance = luminance_image(frame.width / 2, frame.height / 2);
         burst::normalise(frame.view(), view_of<const std::uint16_t>(gain_map_), how, view_of<std::int16_t>(luminance));
         frames.push_back({signed_view(frame).part(0, 0, width_, height_), luminance({0, 0, width_ / 2, height_ / 2})});
     }

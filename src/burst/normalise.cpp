@@ -42,6 +42,11 @@ void measure_row(const std::int16_t* upper, const std::int16_t* lower, int cells
 
 } // namespace
 
+cv::Mat luminance_image(int width, int height) {
+    constexpr int kLine = 32; // samples, of the cache
+    return cv::Mat(height, ((width / kLine + 1) | 1) * kLine, CV_16SC1).colRange(0, width);
+}
+
 void normalise(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
                View<std::int16_t> luminance) {
     const int shift = 14 - how.depth;

@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 
+#include <opencv2/core.hpp>
+
 #include "base/view.h"
 
 namespace nyxe::burst {
@@ -14,6 +16,10 @@ struct Normalisation {
     std::array<float, 4> gain; // by position: everything that is the same all over the frame, 1 for none
     int luminance_shift;       // 4 x the mean of a cell, shifted right by this, is its luminance
 };
+
+// A CV_16SC1 image without values yet. Its rows lie an odd number of cache lines apart: at powers of two those of a
+// patch would push each other out of the cache.
+cv::Mat luminance_image(int width, int height);
 
 // Rewrites the samples in place as signed ones: black level subtracted, gains applied, on the 14-bit scale. Those below
 // black stay negative, so that averaging does not lift the shadows. `gain_map` holds a further gain for each sample,

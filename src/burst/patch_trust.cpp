@@ -1,6 +1,7 @@
 #include "burst/patch_trust.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "base/median.h"

@@ -3,7 +3,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
+#include <bit>
+#include <cstdint>
 #include <vector>
 
 #include "burst/patch_grid.h"
@@ -73,7 +74,8 @@ private:
     static constexpr std::size_t kClasses = 15; // a stop each
 
     static std::size_t class_of(float mean) {
-        return std::min<std::size_t>(std::ilogb(std::max(mean, 1.0f)), kClasses - 1);
+        const auto whole = static_cast<std::uint32_t>(std::max(mean, 1.0f));
+        return std::min<std::size_t>(std::bit_width(whole) - 1, kClasses - 1);
     }
 
     std::array<float, kClasses> sizes_{};

@@ -30,12 +30,9 @@ struct LuminanceSums {
 };
 
 int sum_luminance(const Luminance& image, int x, int y) {
-    int sum = 0;
-    for (int row = 0; row < kPatchStep; ++row) {
-        const std::int16_t* p = image.row(y + row) + x;
-        for (int i = 0; i < kPatchStep; ++i) sum += p[i];
-    }
-    return sum;
+    cv::v_int16x8 columns = cv::v_setzero_s16(); // eight values of 10 bits each
+    for (int row = 0; row < kPatchStep; ++row) columns = cv::v_add_wrap(columns, cv::v_load(image.row(y + row) + x));
+    return cv::v_reduce_sum(columns);
 }
 
 // The same for each position in the Bayer cell, with the differences' sizes.

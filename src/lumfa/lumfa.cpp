@@ -107,7 +107,7 @@ private:
         const std::size_t count = (record_.stepmask & kLumfaMerge) != 0 ? static_cast<std::size_t>(record_.count) : 1;
         for (std::size_t i = 0; i < count; ++i) {
             const View<std::uint16_t> samples = cropped(record_.input[i], record_.croprect);
-            cv::Mat luminance(samples.height() / 2, samples.width() / 2, CV_16SC1);
+            const cv::Mat luminance = burst::luminance_image(samples.width() / 2, samples.height() / 2);
             burst::normalise(samples, {}, how, view_of<std::int16_t>(luminance));
             frames.push_back({as_signed(samples), luminance});
         }
