@@ -76,6 +76,9 @@ private:
     void take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity);
     void wait_for_denoiser(const _tag_RAWImage& frame);
 
+    // Takes away the blotches and colours that it has left.
+    static void calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised);
+
     void make_gain_map();
 
     // Asks the caller, and remembers when the run shall end.

@@ -188,8 +188,12 @@ void CaptureRun::take_back_merged() {
     take_back(noisy, merged(), tuning.ai_intensity);
     if (engine_.ai_workmode != 1) return;
     restore_mean_colours(noisy, merged());
-    even_out_blotches(noisy, merged());
-    calm_colours(noisy, merged());
+    calm(noisy, merged());
+}
+
+void CaptureRun::calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
+    even_out_blotches(noisy, denoised);
+    calm_colours(noisy, denoised);
 }
 
 void CaptureRun::sharpen() {

@@ -170,7 +170,7 @@ TEST(Engine, DenoisesTheSingleFrameOfAFallback) {
         const int reference = shot.record.reference;
         const sim::Picture picture = {view_of<const std::uint16_t>(shot.output), 0};
         const _tag_RAWImage single = capture.records()[static_cast<std::size_t>(reference)];
-        EXPECT_GT(sim::score(picture, sim::picture(single), original.truth(reference)).gain, 6);
+        EXPECT_GT(sim::score(picture, sim::picture(single), original.truth(reference)).gain, 9.6);
     }
 }
 
