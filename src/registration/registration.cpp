@@ -49,15 +49,32 @@ NoisePyramid pyramid_of(const cv::Mat& gray, double noise) {
     return noise_pyramid(image);
 }
 
+template <class Body> void each_of(std::size_t count, Body&& body) {
+    parallel_each(static_cast<int>(count), [&](int i) { body(static_cast<std::size_t>(i)); });
+}
+
 } // namespace
 
 Registration::Registration(const cv::Mat& reference)
     : reference_(reference), noise_(noise_of(reference)), tiles_(pyramid_of(reference, noise_)),
       shifts_(tiles_.pictures()) {}
 
-std::optional<PlacedFrame> Registration::place(const cv::Mat& image) const {
-    const NoisePyramid frame = pyramid_of(image, noise_);
-    std::optional<Start> start = shifts_.find(frame);
+std::vector<std::optional<PlacedFrame>> Registration::place(const std::vector<cv::Mat>& images,
+                                                            CameraWays& ways) const {
+    std::vector<NoisePyramid> frames(images.size());
+    std::vector<Ways> found(images.size());
+    each_of(images.size(), [&](std::size_t i) {
+        frames[i] = pyramid_of(images[i], noise_);
+        found[i] = shifts_.find(frames[i]);
+    });
+    const std::vector<std::optional<Start>> starts = ways.choose(found);
+    std::vector<std::optional<PlacedFrame>> placed(images.size());
+    each_of(images.size(), [&](std::size_t i) { placed[i] = refine(images[i], frames[i], starts[i]); });
+    return placed;
+}
+
+std::optional<PlacedFrame> Registration::refine(const cv::Mat& image, const NoisePyramid& frame,
+                                                std::optional<Start> start) const {
     // What does not stand out in the picture as a whole may still have corners.
     if (!start) {
         const auto map = ransac_homography(track_frame(track_features(reference_), image), image.size());
@@ -69,29 +86,23 @@ std::optional<PlacedFrame> Registration::place(const cv::Mat& image) const {
     return PlacedFrame(frame, *found);
 }
 
-std::optional<Homography> Registration::find(const cv::Mat& image) const {
-    const std::optional<PlacedFrame> placed = place(image);
-    if (!placed) return std::nullopt;
-    return placed->camera({});
+std::vector<std::optional<Homography>> Registration::find(const std::vector<cv::Mat>& images) const {
+    CameraWays ways;
+    std::vector<std::optional<Homography>> motions;
+    for (const std::optional<PlacedFrame>& frame : place(images, ways))
+        motions.push_back(frame ? std::optional(frame->camera({})) : std::nullopt);
+    return motions;
 }
 
 std::vector<std::optional<Homography>> BurstRegistration::find(const std::vector<cv::Mat>& images) {
     const std::size_t known = found_.size();
-    found_.resize(known + images.size());
-    std::vector<std::optional<Homography>> result(images.size());
-    const auto each_image = [&](auto&& body) {
-        parallel_each(static_cast<int>(images.size()), [&](int i) { body(static_cast<std::size_t>(i)); });
-    };
-    each_image([&](std::size_t i) {
-        const std::optional<PlacedFrame> placed = registration_.place(images[i]);
-        if (!placed) return;
-        found_[known + i] = *placed;
-        result[i] = placed->camera({});
+    const std::vector<std::optional<PlacedFrame>> placed = registration_.place(images, ways_);
+    for (const std::optional<PlacedFrame>& frame : placed) found_.push_back(frame.value_or(PlacedFrame()));
+    std::vector<std::optional<Homography>> motions(images.size());
+    each_of(images.size(), [&](std::size_t i) {
+        if (placed[i]) motions[i] = found_[known + i].camera(found_);
     });
-    each_image([&](std::size_t i) {
-        if (result[i]) result[i] = found_[known + i].camera(found_);
-    });
-    return result;
+    return motions;
 }
 
 } // namespace nyxe

@@ -17,13 +17,16 @@ public:
     // light. It is shared, not copied, and must stay as it is.
     explicit Registration(const cv::Mat& reference);
 
-    // `image` has the size of the reference and about its brightness. Nothing when noise could look like that, or when
-    // no hand shakes that far. Several images may be registered at once.
-    std::optional<Homography> find(const cv::Mat& image) const;
+    // The images have the size of the reference and about its brightness. Nothing for one when noise could look like
+    // that, or when no hand shakes that far. They tell together what stands still.
+    std::vector<std::optional<Homography>> find(const std::vector<cv::Mat>& images) const;
 
 private:
     friend class BurstRegistration;
-    std::optional<registration::PlacedFrame> place(const cv::Mat& image) const;
+    std::vector<std::optional<registration::PlacedFrame>> place(const std::vector<cv::Mat>& images,
+                                                                registration::CameraWays& ways) const;
+    std::optional<registration::PlacedFrame> refine(const cv::Mat& image, const registration::NoisePyramid& frame,
+                                                    std::optional<registration::Start> start) const;
 
     cv::Mat reference_;
     double noise_; // of the gray levels
@@ -41,6 +44,7 @@ public:
 
 private:
     Registration registration_;
+    registration::CameraWays ways_;
     std::vector<registration::PlacedFrame> found_;
 };
 

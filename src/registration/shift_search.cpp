@@ -161,19 +161,17 @@ ShiftSearch::Match ShiftSearch::best_match(const cv::Mat& frame) const {
     return best;
 }
 
-std::optional<Start> ShiftSearch::find(const NoisePyramid& frame) const {
+Ways ShiftSearch::find(const NoisePyramid& frame) const {
     const Match match = best_match(frame.back());
-    std::vector<Homography> ways; // between images of the coarsest level
+    std::vector<Homography> maps; // between images of the coarsest level
     const double c = std::cos(match.roll), s = std::sin(match.roll);
     for (const cv::Point2d& shift : Scores(match.scores).shifts_that_stand_out()) {
         const cv::Point2d turned(c * shift.x - s * shift.y, s * shift.x + c * shift.y);
-        ways.push_back(plane_.to_pixels(turned_camera(turned / plane_.unit(), match.roll)));
+        maps.push_back(plane_.to_pixels(turned_camera(turned / plane_.unit(), match.roll)));
     }
-    if (ways.empty()) return std::nullopt;
-    Start start;
-    const std::size_t way = camera_way(reference_, frame.back(), ways, start.others);
-    start.camera = full_.to_pixels(plane_.from_pixels(ways[way]));
-    return start;
+    Ways ways = compare_ways(reference_, frame.back(), maps);
+    for (Way& way : ways) way.map = full_.to_pixels(plane_.from_pixels(way.map));
+    return ways;
 }
 
 } // namespace nyxe::registration

@@ -2,8 +2,6 @@
 // in which even a very dark scene shows more than noise.
 #pragma once
 
-#include <optional>
-
 #include <opencv2/core.hpp>
 
 #include "registration/camera_motion.h"
@@ -16,8 +14,8 @@ class ShiftSearch {
 public:
     explicit ShiftSearch(const NoisePyramid& reference);
 
-    // Nothing when noise could look like that.
-    std::optional<Start> find(const NoisePyramid& frame) const;
+    // The ways that parts of the frame's picture go; none when noise could look like that.
+    Ways find(const NoisePyramid& frame) const;
 
 private:
     cv::Mat spectrum(const cv::Mat& image, double roll = 0) const;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
+#include <limits>
+#include <utility>
 
 #include <opencv2/imgproc.hpp>
 
@@ -14,7 +16,7 @@ namespace {
 
 constexpr double kAround = 2.5;     // pixels that have a say about one
 constexpr double kClearly = 1.3;    // noise makes no such difference between two motions
-constexpr double kUsualWay = 0.015; // of the picture's longer side
+constexpr double kUsualWay = 0.007; // of the picture's longer side
 
 // What remains of the difference around each pixel of the reference when the frame moves like this.
 cv::Mat difference(const cv::Mat& reference, const cv::Mat& frame, const Homography& way) {
@@ -29,25 +31,31 @@ cv::Mat difference(const cv::Mat& reference, const cv::Mat& frame, const Homogra
     return moved;
 }
 
-// How likely a hand moves the picture that far.
+// How likely a hand moves the picture that far, as a logarithm. Some hands move much further than most.
 double likely(const Homography& way, cv::Size size) {
     const cv::Point2d middle(0.5 * size.width, 0.5 * size.height);
     const double times = cv::norm(map_point(way, middle) - middle) / (kUsualWay * std::max(size.width, size.height));
-    return std::pow(1 + times * times, -0.75);
+    return -0.75 * std::log(1 + times * times);
 }
 
-cv::Mat least(const std::vector<cv::Mat>& differences, std::size_t without) {
-    cv::Mat result(differences[0].size(), CV_32FC1, cv::Scalar(1e30));
-    for (std::size_t i = 0; i < differences.size(); ++i)
-        if (i != without) cv::min(result, differences[i], result);
-    return result;
+// What remains of each pixel's difference at least when it goes another way than this one; nothing without another.
+cv::Mat least_of_others(const Ways& ways, std::size_t way) {
+    cv::Mat least;
+    for (std::size_t i = 0; i < ways.size(); ++i) {
+        if (i == way) continue;
+        if (least.empty())
+            least = ways[i].difference.clone();
+        else
+            cv::min(least, ways[i].difference, least);
+    }
+    return least;
 }
 
-// How much better a motion explains each pixel than all others do, as a logarithm.
-cv::Mat explained_alone(const std::vector<cv::Mat>& differences, std::size_t way) {
+// How much better a way explains each pixel than all others do, as a logarithm.
+cv::Mat explained_alone(const Ways& ways, std::size_t way) {
     constexpr double kNoise = 0.1;
     cv::Mat times;
-    cv::log(least(differences, way) / cv::max(differences[way], 1e-6), times);
+    cv::log(least_of_others(ways, way) / cv::max(ways[way].difference, 1e-6), times);
     return cv::max(times - kNoise, 0);
 }
 
@@ -63,22 +71,20 @@ cv::Mat lights(const cv::Mat& reference) {
 }
 
 // Every part of the picture in which something can be told has the same say, however clear it is.
-std::vector<double> votes_of_parts(const std::vector<cv::Mat>& explained) {
-    const cv::Size parts(6, 4);
-    constexpr double kLittle = 0.1;  // no more tells little
-    constexpr double kAnyway = 0.01; // what a way has that explains nothing alone
-    std::vector<cv::Mat> means(explained.size());
+std::vector<cv::Mat> shares_of_parts(const std::vector<cv::Mat>& explained) {
+    const cv::Size parts(12, 8);
+    constexpr double kLittle = 0.1; // no more tells little
+    std::vector<cv::Mat> shares(explained.size());
     cv::Mat all(parts, CV_32FC1, cv::Scalar(kLittle));
     for (std::size_t i = 0; i < explained.size(); ++i) {
-        cv::resize(explained[i], means[i], parts, 0, 0, cv::INTER_AREA);
-        all += means[i];
+        cv::resize(explained[i], shares[i], parts, 0, 0, cv::INTER_AREA);
+        all += shares[i];
     }
-    std::vector<double> votes;
-    for (const cv::Mat& mean : means) votes.push_back(kAnyway + cv::mean(mean / all)[0]);
-    return votes;
+    for (cv::Mat& share : shares) share /= all;
+    return shares;
 }
 
-// Likewise for the lights alone, which count by their size.
+// How much of the lights goes each way. They count by their size.
 std::vector<double> votes_of_lights(const std::vector<cv::Mat>& explained, const cv::Mat& reference) {
     constexpr double kLittle = 30; // pixels
     const cv::Mat mask = lights(reference);
@@ -92,28 +98,84 @@ std::vector<double> votes_of_lights(const std::vector<cv::Mat>& explained, const
     return votes;
 }
 
+// 1 when both go in the same places.
+double likeness(const Signs& a, const Signs& b) {
+    const double sizes = cv::norm(a.places) * cv::norm(b.places);
+    return sizes > 0 ? a.places.dot(b.places) / sizes : 0;
+}
+
+// The best way of a frame when what goes like `still` does not move.
+std::pair<std::size_t, double> best_way(const std::vector<Signs>& ways, const Signs& still, double weight) {
+    std::pair<std::size_t, double> best(0, -std::numeric_limits<double>::infinity());
+    for (std::size_t i = 0; i < ways.size(); ++i) {
+        const double score = weight * ways[i].still + ways[i].hand + likeness(ways[i], still);
+        if (score > best.second) best = {i, score};
+    }
+    return best;
+}
+
+// All frames show the same people, so that what each of them tells about who stands still is worth no more than what
+// one does. But the hand is somewhere else in each.
+std::vector<std::size_t> choose_together(const std::vector<std::vector<Signs>>& frames) {
+    const auto in_doubt = std::count_if(frames.begin(), frames.end(), [](const auto& ways) { return ways.size() > 1; });
+    const double weight = 1 / std::max(static_cast<double>(in_doubt), 1.0);
+    std::vector<std::size_t> best(frames.size()), chosen(frames.size());
+    double most = -std::numeric_limits<double>::infinity();
+    for (const std::vector<Signs>& leader : frames)
+        for (const Signs& still : leader) {
+            double total = 0;
+            for (std::size_t i = 0; i < frames.size(); ++i) {
+                if (frames[i].size() < 2) continue;
+                const auto [way, score] = best_way(frames[i], still, weight);
+                chosen[i] = way;
+                total += score;
+            }
+            if (total <= most) continue;
+            most = total;
+            best = chosen;
+        }
+    return best;
+}
+
 } // namespace
 
-// It explains parts of the picture that no other does. But a crowd may fill more of it than what stands still, or show
-// more than a plain wall. Then lamps and windows tell, which seldom walk, and that hands which hold a camera don't go
-// as far as those who pass.
-std::size_t camera_way(const cv::Mat& reference, const cv::Mat& frame, const std::vector<Homography>& ways,
-                       cv::Mat& others) {
-    if (ways.size() < 2) return 0;
-    std::vector<cv::Mat> differences, explained;
-    for (const Homography& way : ways) differences.push_back(difference(reference, frame, way));
-    for (std::size_t i = 0; i < ways.size(); ++i) explained.push_back(explained_alone(differences, i));
-    const std::vector<double> parts = votes_of_parts(explained), shine = votes_of_lights(explained, reference);
-    std::size_t best = 0;
+// The camera's way explains parts of the picture that no other does. But a crowd may fill more of it than what stands
+// still, or show more than a plain wall. Then lamps and windows tell, which seldom walk, and that hands which hold a
+// camera don't go as far as those who pass.
+Ways compare_ways(const cv::Mat& reference, const cv::Mat& frame, const std::vector<Homography>& maps) {
+    constexpr double kAnyway = 0.01;  // what a way has that explains nothing alone
+    constexpr double kNothing = 0.05; // of what the clearest way explains
+    Ways ways;
+    for (const Homography& map : maps) ways.push_back({map, {}, {}});
+    if (ways.size() < 2) return ways;
+    for (Way& way : ways) way.difference = difference(reference, frame, way.map);
+    std::vector<cv::Mat> explained;
+    for (std::size_t i = 0; i < ways.size(); ++i) explained.push_back(explained_alone(ways, i));
+    const std::vector<cv::Mat> shares = shares_of_parts(explained);
+    const std::vector<double> shine = votes_of_lights(explained, reference);
     double most = 0;
     for (std::size_t i = 0; i < ways.size(); ++i) {
-        const double score = parts[i] * std::exp(shine[i]) * likely(ways[i], reference.size());
-        if (score <= most) continue;
-        most = score;
-        best = i;
+        const double whole = cv::mean(shares[i])[0];
+        most = std::max(most, whole);
+        ways[i].signs = {shares[i], std::log(kAnyway + whole) + shine[i], likely(maps[i], reference.size())};
     }
-    others = least(differences, best);
-    return best;
+    std::erase_if(ways, [&](const Way& way) { return cv::mean(way.signs.places)[0] < kNothing * most; });
+    return ways;
+}
+
+std::vector<std::optional<Start>> CameraWays::choose(const std::vector<Ways>& frames) {
+    const std::size_t earlier = known_.size();
+    for (const Ways& ways : frames) {
+        known_.emplace_back();
+        for (const Way& way : ways) known_.back().push_back(way.signs);
+    }
+    const std::vector<std::size_t> chosen = choose_together(known_);
+    std::vector<std::optional<Start>> starts(frames.size());
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        const std::size_t way = chosen[earlier + i];
+        if (!frames[i].empty()) starts[i] = Start{frames[i][way].map, least_of_others(frames[i], way)};
+    }
+    return starts;
 }
 
 cv::Mat passing(const cv::Mat& reference, const cv::Mat& frame, const Homography& camera, const cv::Mat& others) {

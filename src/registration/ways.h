@@ -2,7 +2,7 @@
 // it, and only one is the camera's.
 #pragma once
 
-#include <cstddef>
+#include <optional>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -18,10 +18,35 @@ struct Start {
                     // another way than the camera; empty when there is none
 };
 
-// `reference` and `frame` are of the coarsest level, on which `ways` lead from one to the other. Parts of the picture
-// may follow each of them; the first one is the most striking. Tells which one is the camera's.
-std::size_t camera_way(const cv::Mat& reference, const cv::Mat& frame, const std::vector<Homography>& ways,
-                       cv::Mat& others);
+// What speaks for a way to be the camera's, as logarithms.
+struct Signs {
+    cv::Mat places;   // CV_32FC1: how much of what each part of the picture tells goes this way and no other
+    double still = 0; // that this is much, and what seldom moves
+    double hand = 0;  // that a hand moves the picture so far
+};
+
+// One of the motions that a frame shows.
+struct Way {
+    Homography map;     // from the reference, as that of a start
+    cv::Mat difference; // CV_32FC1, of the coarsest level: what remains around each pixel when all goes this way
+    Signs signs;
+};
+using Ways = std::vector<Way>;
+
+// `reference` and `frame` are of the coarsest level, on which the maps lead from one to the other. Leaves out those
+// that explain nothing which no other does, and keeps the order.
+Ways compare_ways(const cv::Mat& reference, const cv::Mat& frame, const std::vector<Homography>& maps);
+
+// Tells which way the camera went. The frames of one reference do so together: in all of them the same things stand
+// still, and those who pass soon go further than a hand.
+class CameraWays {
+public:
+    // Nothing for frames without a way. Those of earlier calls have their say, too.
+    std::vector<std::optional<Start>> choose(const std::vector<Ways>& frames);
+
+private:
+    std::vector<std::vector<Signs>> known_;
+};
 
 // The pixels of the reference that clearly go another way than the camera: CV_8UC1, or empty when there are no others.
 cv::Mat passing(const cv::Mat& reference, const cv::Mat& frame, const Homography& camera, const cv::Mat& others);

@@ -77,15 +77,9 @@ BurstAlignment::BurstAlignment(const Burst& burst)
 
 BurstAlignment::~BurstAlignment() = default;
 
-PlacedFrame BurstAlignment::place(const NoisePyramid& frame) const {
-    // Where nothing stands out from the noise, most hands do not move far.
-    const Start start = reference_->shifts.find(frame).value_or(Start());
-    return {frame, reference_->registration.refine(frame, start, finest_of(frame))
-                       .value_or(TileRegistration::Found{start.camera, 0})};
-}
-
 Motions BurstAlignment::align(std::size_t first, std::size_t count) {
     std::vector<NoisePyramid> pyramids(count);
+    std::vector<Ways> ways(count);
     Motions motions(count);
     found_.resize(first + count);
     const auto each_frame = [&](auto&& body) {
@@ -96,7 +90,14 @@ Motions BurstAlignment::align(std::size_t first, std::size_t count) {
     };
     each_frame([&](std::size_t frame, NoisePyramid& pyramid) {
         pyramid = noise_pyramid(brightness(burst_, reference_->curve, burst_.frames[frame]));
-        found_[frame] = place(pyramid);
+        ways[frame - first] = reference_->shifts.find(pyramid);
+    });
+    const std::vector<std::optional<Start>> starts = ways_.choose(ways);
+    each_frame([&](std::size_t frame, const NoisePyramid& pyramid) {
+        // Where nothing stands out from the noise, most hands do not move far.
+        const Start start = starts[frame - first].value_or(Start());
+        const auto found = reference_->registration.refine(pyramid, start, finest_of(pyramid));
+        found_[frame] = PlacedFrame(pyramid, found.value_or(TileRegistration::Found{start.camera, 0}));
     });
     each_frame([&](std::size_t frame, const NoisePyramid& pyramid) {
         PictureMotion& motion = motions[frame - first];

@@ -33,10 +33,9 @@ public:
 private:
     struct Reference;
 
-    registration::PlacedFrame place(const registration::NoisePyramid& frame) const;
-
     const Burst& burst_;
     std::unique_ptr<const Reference> reference_;
+    registration::CameraWays ways_;
     std::vector<registration::PlacedFrame> found_;
 };
 

@@ -19,7 +19,7 @@ TEST(Registration, FindsTheMotionFarOffAndInNoise) {
     };
     for (const auto& c : cases) {
         const Registration registration(faint_image(size, kIdentity, c.noise, 1, c.contrast));
-        const auto found = registration.find(faint_image(size, c.truth, c.noise, 2, c.contrast));
+        const auto found = registration.find({faint_image(size, c.truth, c.noise, 2, c.contrast)})[0];
         ASSERT_TRUE(found) << c.name;
         EXPECT_LT(corner_error(*found, c.truth, size), c.error) << c.name;
     }
@@ -30,7 +30,7 @@ TEST(Registration, FindsAStrongTurnByItsCorners) {
     const cv::Size size(512, 384);
     const Homography truth = hand_shake(size, 6, 10, 5);
     const Registration registration(faint_image(size, kIdentity, 6, 1, 0.6));
-    const auto found = registration.find(faint_image(size, truth, 6, 2, 0.6));
+    const auto found = registration.find({faint_image(size, truth, 6, 2, 0.6)})[0];
     ASSERT_TRUE(found);
     EXPECT_LT(corner_error(*found, truth, size), 0.5);
 }
@@ -50,7 +50,7 @@ TEST(Registration, FollowsACameraThatTurns) {
                 SCOPED_TRACE(testing::Message()
                              << "noise " << noise << ", focal length " << focal_length << ", shift " << shake.right);
                 const Homography truth = camera_turn(size, focal_length, {shake.right, shake.down}, shake.roll);
-                const auto found = registration.find(faint_image(size, truth, noise, 2));
+                const auto found = registration.find({faint_image(size, truth, noise, 2)})[0];
                 ASSERT_TRUE(found);
                 EXPECT_LT(corner_error(*found, truth, size), noise > 1 ? 1.3 : 0.06);
             }
@@ -69,7 +69,7 @@ TEST(Registration, FollowsTheCameraAndNotWhoWalksBy) {
     const Registration registration(with_walker(faint_image(size, kIdentity, 2, 1), {500, 300}));
     for (const int shift : {-60, 20, 90}) {
         const Homography truth = hand_shake(size, 0.1, shift, 25);
-        const auto found = registration.find(with_walker(faint_image(size, truth, 2, 2), {530 + shift, 325}));
+        const auto found = registration.find({with_walker(faint_image(size, truth, 2, 2), {530 + shift, 325})})[0];
         ASSERT_TRUE(found) << shift;
         EXPECT_LT(corner_error(*found, truth, size), 0.5) << shift;
     }
@@ -114,22 +114,29 @@ TEST(TileRegistration, FollowsNobodyOutOfTheFrame) {
     }
 }
 
-// They fill more of the picture than the faint wall behind them shows, and all of them go one way.
+// People in striped pullovers, all of whom go one way.
+cv::Mat with_crowd(const cv::Mat& wall, int people, const Homography& camera, int steps, double noise, int seed) {
+    const cv::Point shift(static_cast<int>(camera[2]), static_cast<int>(camera[5]));
+    cv::Mat crowd(wall.size(), CV_8UC1, cv::Scalar(0));
+    for (int person = 0; person < people; ++person)
+        for (int stripe = 0; stripe < 14; ++stripe)
+            cv::rectangle(
+                crowd,
+                cv::Rect(cv::Point(40 + 960 / people * person + steps, 200 + 40 * stripe) + shift, cv::Size(90, 20)),
+                cv::Scalar(stripe % 3 == 0 ? 70 : 45), cv::FILLED);
+    cv::Mat grain(wall.size(), CV_8UC1), image = wall.clone();
+    cv::RNG(static_cast<std::uint64_t>(seed + 1000)).fill(grain, cv::RNG::NORMAL, 20, noise);
+    cv::Mat(crowd + grain - 20).copyTo(image, crowd);
+    return image;
+}
+
+// They fill more of the picture than the faint wall behind them shows.
 cv::Mat wall_behind_crowd(const Homography& camera, int steps, double noise, int seed) {
-    cv::Mat image = faint_image({1024, 768}, camera, noise, seed, 0.02);
+    cv::Mat wall = faint_image({1024, 768}, camera, noise, seed, 0.02);
     const cv::Point shift(static_cast<int>(camera[2]), static_cast<int>(camera[5]));
     for (const cv::Point lamp : {cv::Point(140, 90), {420, 60}, {700, 110}, {930, 70}})
-        cv::circle(image, lamp + shift, 22, cv::Scalar(255), cv::FILLED);
-    cv::Mat people(image.size(), CV_8UC1, cv::Scalar(0));
-    for (int person = 0; person < 6; ++person)
-        for (int stripe = 0; stripe < 14; ++stripe)
-            cv::rectangle(people,
-                          cv::Rect(cv::Point(40 + 160 * person + steps, 200 + 40 * stripe) + shift, cv::Size(90, 20)),
-                          cv::Scalar(stripe % 3 == 0 ? 70 : 45), cv::FILLED);
-    cv::Mat grain(image.size(), CV_8UC1);
-    cv::RNG(static_cast<std::uint64_t>(seed + 1000)).fill(grain, cv::RNG::NORMAL, 20, noise);
-    cv::Mat(people + grain - 20).copyTo(image, people);
-    return image;
+        cv::circle(wall, lamp + shift, 22, cv::Scalar(255), cv::FILLED);
+    return with_crowd(wall, 6, camera, steps, noise, seed);
 }
 
 TEST(Registration, LampsTellWhichWayACrowdDoesNotGo) {
@@ -137,9 +144,28 @@ TEST(Registration, LampsTellWhichWayACrowdDoesNotGo) {
     const Registration registration(wall_behind_crowd(kIdentity, 0, 3, 1));
     for (const int shift : {-16, 0, 20}) {
         const Homography truth = hand_shake(size, 0, shift, 0);
-        const auto found = registration.find(wall_behind_crowd(truth, 32, 3, 2));
+        const auto found = registration.find({wall_behind_crowd(truth, 32, 3, 2)})[0];
         ASSERT_TRUE(found) << shift;
         EXPECT_LT(corner_error(*found, truth, size), 2) << shift;
+    }
+}
+
+// No lamp tells them apart. In the first frame a hand could have done what the people did, but not in all of them.
+TEST(Registration, FramesTellTogetherWhoWalks) {
+    const cv::Size size(1024, 768);
+    const auto look = [&](const Homography& camera, int steps, int seed) {
+        return with_crowd(faint_image(size, camera, 8, seed, 0.03), 5, camera, steps, 8, seed);
+    };
+    std::vector<cv::Mat> images;
+    std::vector<Homography> truth;
+    for (int frame = 1; frame <= 4; ++frame) {
+        truth.push_back(hand_shake(size, 0, 7 * (frame % 3) - 6, 4 * (frame % 2)));
+        images.push_back(look(truth.back(), 16 * frame, frame + 1));
+    }
+    const auto found = Registration(look(kIdentity, 0, 1)).find(images);
+    for (std::size_t i = 0; i < images.size(); ++i) {
+        ASSERT_TRUE(found[i]) << i;
+        EXPECT_LT(corner_error(*found[i], truth[i], size), 2) << i;
     }
 }
 
@@ -164,7 +190,7 @@ TEST(Registration, FindsATurnInTheDark) {
     const Registration registration(faint_image(size, kIdentity, 6, 1));
     for (const double degrees : {-4.5, -3.0, 2.0, 4.0}) {
         const Homography truth = camera_turn(size, 0.75, {40, -25}, degrees);
-        const auto found = registration.find(faint_image(size, truth, 6, 2));
+        const auto found = registration.find({faint_image(size, truth, 6, 2)})[0];
         ASSERT_TRUE(found) << degrees;
         EXPECT_LT(corner_error(*found, truth, size), 1) << degrees;
     }
@@ -190,7 +216,7 @@ TEST(Registration, FramesOfABurstHelpEachOtherInTheDark) {
         ASSERT_EQ(found.size(), images.size());
         const Registration registration(reference);
         for (std::size_t i = 0; i < images.size(); ++i) {
-            const auto single = registration.find(images[i]);
+            const auto single = registration.find({images[i]})[0];
             ASSERT_EQ(found[i].has_value(), i != kEmpty);
             ASSERT_EQ(single.has_value(), i != kEmpty);
             if (i == kEmpty) continue;
@@ -205,13 +231,13 @@ TEST(Registration, DoesNotGuess) {
     const cv::Size size(512, 384);
     const cv::Mat flat = cv::Mat::zeros(size, CV_8UC1);
     const Registration registration(faint_image(size, kIdentity, 3, 1));
-    EXPECT_FALSE(registration.find(flat));
-    EXPECT_FALSE(Registration(flat).find(flat));
+    EXPECT_FALSE(registration.find({flat})[0]);
+    EXPECT_FALSE(Registration(flat).find({flat})[0]);
     for (int seed = 2; seed < 12; ++seed) {
         cv::Mat noise(size, CV_8UC1);
         cv::RNG(static_cast<std::uint64_t>(seed)).fill(noise, cv::RNG::NORMAL, 30, 6);
-        EXPECT_FALSE(registration.find(noise));
-        EXPECT_FALSE(Registration(noise).find(faint_image(size, kIdentity, 0, 1)));
+        EXPECT_FALSE(registration.find({noise})[0]);
+        EXPECT_FALSE(Registration(noise).find({faint_image(size, kIdentity, 0, 1)})[0]);
     }
 }
 

@@ -60,6 +60,17 @@ void place(AlignedExposure& exposure, const std::optional<Homography>& motion) {
     if (exposure.homography) get_homo_offset(*exposure.homography, exposure.offset_x, exposure.offset_y);
 }
 
+void place_on_last(std::vector<AlignedExposure>& exposures) {
+    const cv::Mat& reference = exposures.back().matched;
+    std::vector<cv::Mat> darker;
+    for (std::size_t i = 0; i + 1 < exposures.size(); ++i) {
+        calcHistMatchLut(exposures[i].matched, reference);
+        darker.push_back(exposures[i].matched);
+    }
+    const std::vector<std::optional<Homography>> motions = Registration(reference).find(darker);
+    for (std::size_t i = 0; i < darker.size(); ++i) place(exposures[i], motions[i]);
+}
+
 // How far a map moves the corner of the picture that it moves furthest, beside another map.
 double distance(const Homography& a, const Homography& b, cv::Size size) {
     double furthest = 0;
@@ -133,13 +144,7 @@ std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_t
         }))
         return std::nullopt;
 
-    const cv::Mat& matched = exposures.back().matched;
-    const Registration reference(matched);
-    parallel_each(static_cast<int>(exposures.size()) - 1, [&](int i) {
-        AlignedExposure& exposure = exposures[static_cast<std::size_t>(i)];
-        calcHistMatchLut(exposure.matched, matched);
-        place(exposure, reference.find(exposure.matched));
-    });
+    place_on_last(exposures);
     drop_jumps(exposures);
     for (AlignedExposure& exposure : exposures) {
         exposure.avg_lum = calcImg_Lum(exposure.matched);
