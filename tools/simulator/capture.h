@@ -36,6 +36,7 @@ struct CaptureSettings {
     float blur = 0;                                       // most that the hand moves within a frame, in pixels
     float falloff = 0.6f;                                 // a corner needs 1 + this as gain
     float noise = 1;                                      // factor on the variance of the noise; 0 for none
+    float row_noise = 0;                                  // offsets of whole rows, beside the noise of a black sample
     std::array<float, 3> white_balance = {1.9f, 1, 1.6f}; // R, G, B
     int lux_index = 420;
     std::uint32_t seed = 1;

@@ -25,6 +25,7 @@ constexpr const char* kUsage = R"(usage: simulate OUT [OPTION VALUE]...
   --bayer N        0 RGGB, 1 GRBG, 2 GBRG, 3 BGGR (default 0)
   --padding N      unused samples after each row (default 0)
   --noise FACTOR   on the variance of the noise (default 1)
+  --rows FACTOR    offsets of whole rows, beside the noise of a black sample (default 0)
   --shake PIXELS   typical shift between frames (default 6)
   --blur PIXELS    most that the hand moves within a frame; one bright frame stays sharp (default 0)
   --moving 0|1     someone walks by with a lamp (default 1 in the street, else 0)
@@ -123,6 +124,7 @@ CaptureSettings make_settings(const Options& options) {
     settings.bayer = options.number("--bayer", settings.bayer, 0, 3);
     settings.padding = options.number("--padding", settings.padding, 0, 4096);
     settings.noise = options.number("--noise", settings.noise, 0.0f, 100.0f);
+    settings.row_noise = options.number("--rows", settings.row_noise, 0.0f, 10.0f);
     settings.shake = options.number("--shake", settings.shake, 0.0f, 40.0f);
     settings.blur = options.number("--blur", settings.blur, 0.0f, 40.0f);
     settings.black_levels = black_levels(options);

@@ -45,11 +45,14 @@ void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, s
     const std::array<std::uint32_t, 4> blacks = black_levels(settings);
     const float shot = 0.15f * settings.sensor_gain * settings.noise;
     const float read = (0.04f * settings.sensor_gain * settings.sensor_gain + 2) * settings.noise;
+    const float row_noise = settings.row_noise * std::sqrt(read);
     const float* table = normal_table();
     parallel_rows(height, width, [&](int y) {
         const float* light = clean.ptr<float>(y);
         std::uint16_t* out = frame.row(y);
         float random[4] = {};
+        normals(scramble(~place) + static_cast<std::uint64_t>(y), table, random);
+        const float offset = row_noise * random[0];
         for (int x = 0; x < width; ++x) {
             if (x % 4 == 0)
                 normals(scramble(place + static_cast<std::uint64_t>(y)) + static_cast<std::uint64_t>(x), table, random);
@@ -57,7 +60,7 @@ void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, s
             const int channel = channels[position(x, y)];
             const auto black = static_cast<float>(blacks[position(x, y)]);
             const float signal = light[x] * gain * (1023 - black / unit) / lens_gain(settings.falloff, channel, radius);
-            const float noisy = signal + random[x % 4] * std::sqrt(shot * signal + read);
+            const float noisy = signal + offset + random[x % 4] * std::sqrt(shot * signal + read);
             out[x] = static_cast<std::uint16_t>(std::clamp(noisy * unit + black + 0.5f, 0.0f, white));
         }
         // What lies in the padding is nobody's business, so it shows when somebody reads it.

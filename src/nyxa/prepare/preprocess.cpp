@@ -12,6 +12,7 @@
 #include "raw/frame_selection.h"
 #include "raw/glowing_samples.h"
 #include "raw/raw_scale.h"
+#include "raw/row_noise.h"
 
 namespace nyxe {
 
@@ -143,6 +144,8 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     if (result != KEL_NYXE_OK) return result;
     const int glowing = calm_glowing_samples(frames, bracket.burst);
     logPrint(PRAX_qv::kInfo, "%d samples glow", glowing);
+    if (calm_row_noise({frames.end() - bracket.burst, frames.end()}))
+        logPrint(PRAX_qv::kInfo, "rows had offsets of their own");
 
     const bool joined = arrange_middle_exposure(frames, bracket, param);
     set.mf_frames.assign(frames.end() - bracket.burst - joined, frames.end());
