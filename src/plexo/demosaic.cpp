@@ -24,13 +24,8 @@ void OclDemosaicPPG(OclEnv& env, const plexo_tuning& param, const OclMem& input,
     env.launch("Knl_PPG_InterG", "Ocl_Inter_PPG_G", {groups(cols - 2 * PPG_EDGE, 16), rows - 2 * PPG_EDGE}, {32, 8},
                input, shape_of(input), green, shape_of(green), pattern);
 
-    // Each finishes every other row.
-    const auto finish_rows = [&](const std::string& kernel, const char* launcher) {
-        env.launch(kernel + cell_variant(param.pattern), launcher, {groups(cols - 4, 16), rows / 2}, {32, 8}, input,
-                   shape_of(input), green, shape_of(green), yuv, shape_of(yuv, 3));
-    };
-    finish_rows("Knl_PPG_InterB", "Ocl_Inter_PPG_B");
-    finish_rows("Knl_PPG_InterR", "Ocl_Inter_PPG_R");
+    env.launch("Knl_PPG_InterBR" + cell_variant(param.pattern), "Ocl_Inter_PPG_BR", {groups(cols - 4, 16), rows / 2},
+               {32, 8}, input, shape_of(input), green, shape_of(green), yuv, shape_of(yuv, 3));
 }
 
 void Ocl_BGR2YUV(OclEnv& env, const ColourPlanes& planes, const OclMem& yuv) {

@@ -11,10 +11,10 @@ void FrameMean::Fusion_25_kernel_ocl(const Frame& frame, const Frame& reference,
     constexpr const char* kName = "Fusion_25_kernel_ocl";
     constexpr WorkSize kLocal = {64, 8};
     const gpu::MergeShapes shapes = merge_shapes(frame, flow);
-    const WorkSize pairs = {(shapes.flow.cols + 1) / 2, shapes.flow.rows};
+    const WorkSize fours = {(shapes.flow.cols + 3) / 4, shapes.flow.rows};
     if (hand.blurred() && !kept_.begun()) kept_.begin(reference.yuv, accum_, merged_);
     ++merged_;
-    env_.launch("Knl_Fusion_25", kName, pairs, kLocal, frame.yuv, reference.yuv, flow, weight, noise.variance,
+    env_.launch("Knl_Fusion_25", kName, fours, kLocal, frame.yuv, reference.yuv, flow, weight, noise.variance,
                 noise.model, accum_, shapes, merged_, cell_colours(param_.pattern), kept_.cells(),
                 kept_.begun() ? 1 : 0);
     if (kept_.begun()) kept_.add(hand.way());

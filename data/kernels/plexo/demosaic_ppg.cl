@@ -151,18 +151,16 @@ void finish_row(Frame frame, global short* yuv, int yuv_pitch, int column, int r
         store_yuv(other, g, c, other_beside, g_beside, c_beside, yuv + 3 * x);
 }
 
-// One kernel for each place that the colour can have in the cell.
-#define FINISH(name, blue, column, row)                                                                                \
+// One kernel for each place that blue can have in the cell; red lies across from it. A work item finishes both rows of
+// its cells, which look at the same samples.
+#define FINISH(name, column, row)                                                                                      \
     kernel void name(global const short* samples, Shape shape, global const short* green, Shape green_shape,           \
                      global short* yuv, Shape yuv_shape) {                                                             \
         const Frame frame = {samples, green, shape, green_shape.pitch};                                                \
-        finish_row(frame, yuv, yuv_shape.pitch, column, row, blue);                                                    \
+        finish_row(frame, yuv, yuv_shape.pitch, column, row, true);                                                    \
+        finish_row(frame, yuv, yuv_shape.pitch, 1 - column, 1 - row, false);                                           \
     }
-FINISH(Knl_PPG_InterB0, true, 1, 1) // R G / G B
-FINISH(Knl_PPG_InterB1, true, 1, 0) // G B / R G
-FINISH(Knl_PPG_InterB2, true, 0, 0) // B G / G R
-FINISH(Knl_PPG_InterB3, true, 0, 1) // G R / B G
-FINISH(Knl_PPG_InterR0, false, 0, 0)
-FINISH(Knl_PPG_InterR1, false, 0, 1)
-FINISH(Knl_PPG_InterR2, false, 1, 1)
-FINISH(Knl_PPG_InterR3, false, 1, 0)
+FINISH(Knl_PPG_InterBR0, 1, 1) // R G / G B
+FINISH(Knl_PPG_InterBR1, 1, 0) // G B / R G
+FINISH(Knl_PPG_InterBR2, 0, 0) // B G / G R
+FINISH(Knl_PPG_InterBR3, 0, 1) // G R / B G

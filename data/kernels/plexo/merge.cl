@@ -15,48 +15,88 @@ kernel void Knl_Fusion_1(global const short* reference, global ushort* mean, Sha
     vstore3(convert_ushort3(yuv * STEPS + ZERO), x, mean + y * shape.pitch);
 }
 
-// Y, U and V of the two pixels of one row, `part_x` to the right of where the pointer stands.
-float8 place_row(global const short* yuv, float part_x) {
-    const float8 here = convert_float8(vload8(0, yuv));
-    const float8 next = convert_float8(vload8(0, yuv + 3));
-    return here + (next - here) * part_x;
+// Y, U and V of the eight pixels that a row of four cells has.
+typedef struct {
+    float8 left, middle, right;
+} Pixels;
+
+// The same value for all that belongs to a cell.
+Pixels by_cell(float4 values) {
+    const Pixels pixels = {values.s00000011, values.s11112222, values.s22333333};
+    return pixels;
 }
 
-// Two cells beside each other, six values of each. The last four are of no use, as everywhere here.
-float16 both(float8 left, float8 right) {
-    return (float16)(left.s0, left.s1, left.s2, left.s3, left.s4, left.s5, right.s0, right.s1, right.s2, right.s3,
-                     right.s4, right.s5, right.s4, right.s5, right.s6, right.s7);
+Pixels __attribute__((overloadable)) eight_pixels(global const short* yuv) {
+    const Pixels pixels = {convert_float8(vload8(0, yuv)), convert_float8(vload8(1, yuv)),
+                           convert_float8(vload8(2, yuv))};
+    return pixels;
+}
+Pixels __attribute__((overloadable)) eight_pixels(global const ushort* yuv) {
+    const Pixels pixels = {convert_float8(vload8(0, yuv)), convert_float8(vload8(1, yuv)),
+                           convert_float8(vload8(2, yuv))};
+    return pixels;
 }
 
-// `change` is what a frame would add to the reference.
-void add_row(global ushort* mean, float16 own, float16 change, int count) {
+// From a frame, where four cells were found. Mostly they lie beside each other there, too.
+Pixels found_pixels(global const short* yuv, int4 at, bool together) {
+    if (together) return eight_pixels(yuv + at.s0);
+    const short8 first = vload8(0, yuv + at.s0), second = vload8(0, yuv + at.s1);
+    const short8 third = vload8(0, yuv + at.s2), last = vload8(0, yuv + at.s3);
+    const Pixels pixels = {convert_float8((short8)(first.s0123, first.s45, second.s01)),
+                           convert_float8((short8)(second.s2345, third.s0123)),
+                           convert_float8((short8)(third.s45, last.s0123, last.s45))};
+    return pixels;
+}
+
+Pixels between(Pixels from, Pixels to, Pixels part) {
+    const Pixels pixels = {from.left + (to.left - from.left) * part.left,
+                           from.middle + (to.middle - from.middle) * part.middle,
+                           from.right + (to.right - from.right) * part.right};
+    return pixels;
+}
+
+// What a frame would add to the reference.
+Pixels change_of(Pixels found, Pixels own, Pixels share) {
+    const Pixels pixels = {(found.left - own.left) * share.left, (found.middle - own.middle) * share.middle,
+                           (found.right - own.right) * share.right};
+    return pixels;
+}
+
+ushort8 added(float8 before, float8 own, float8 change, float part) {
+    const float8 level = before * (1.0f - part) + own * (STEPS * part) + change * (STEPS * part);
+    return convert_ushort8(level + (ZERO * part + 0.5f));
+}
+
+void add_row(global ushort* mean, Pixels own, Pixels change, int count) {
     const float part = 1.0f / count;
-    float16 before = own * STEPS + ZERO;
-    if (count > 2) before = convert_float16((ushort16)(vload8(0, mean), vload4(2, mean), vload4(2, mean)));
-    const float16 level = before * (1.0f - part) + own * (STEPS * part) + change * (STEPS * part);
-    const ushort16 after = convert_ushort16(level + (ZERO * part + 0.5f));
-    vstore8(after.lo, 0, mean);
-    vstore4(after.s89ab, 2, mean);
-}
-
-float16 four_pixels(global const short* yuv) {
-    return convert_float16((short16)(vload8(0, yuv), vload4(2, yuv), vload4(2, yuv)));
+    Pixels before = {own.left * STEPS + ZERO, own.middle * STEPS + ZERO, own.right * STEPS + ZERO};
+    if (count > 2) before = eight_pixels(mean);
+    vstore8(added(before.left, own.left, change.left, part), 0, mean);
+    vstore8(added(before.middle, own.middle, change.middle, part), 1, mean);
+    vstore8(added(before.right, own.right, change.right, part), 2, mean);
 }
 
 // How steeply the share of the next pixel rises from one pixel of a frame to the other. Pixels that are mixed share
 // their noise, and the denoiser takes that for structure. Where the noise is stronger than the light, the nearer pixel
 // counts almost alone: it is less than half a pixel astray, and nobody sees it there.
-float2 how_steep(float2 noise, NoiseModel model) {
-    const float2 light = fmax((noise - model.always) / model.by_light, 0.1f);
+float4 how_steep(float4 noise, NoiseModel model) {
+    const float4 light = fmax((noise - model.always) / model.by_light, 0.1f);
     return clamp(noise / (light * light), 1.0f, 8.0f);
 }
 
-// What the sensor would see in two cells that show this. `upper` and `lower` are their rows.
-short8 two_cells(float16 upper, float16 lower, CellColours colours) {
-    const float4 left = colours_of(upper.lo, lower.lo, colours);
-    const float4 right = colours_of((float8)(upper.s6789, upper.sab, 0.0f, 0.0f),
-                                    (float8)(lower.s6789, lower.sab, 0.0f, 0.0f), colours);
-    return nearest8((float8)(left, right));
+// What the sensor would see in four cells that show this. `own` and `change` are those of their upper and lower rows.
+short16 four_cells(Pixels own0, Pixels change0, Pixels own1, Pixels change1, CellColours colours) {
+    const float8 upper0 = own0.left + change0.left, lower0 = own1.left + change1.left;
+    const float8 upper1 = own0.middle + change0.middle, lower1 = own1.middle + change1.middle;
+    const float8 upper2 = own0.right + change0.right, lower2 = own1.right + change1.right;
+    const float4 first = colours_of(upper0, lower0, colours);
+    const float4 second = colours_of((float8)(upper0.s67, upper1.s0123, 0.0f, 0.0f),
+                                     (float8)(lower0.s67, lower1.s0123, 0.0f, 0.0f), colours);
+    const float4 third =
+        colours_of((float8)(upper1.s4567, upper2.s0123), (float8)(lower1.s4567, lower2.s0123), colours);
+    const float4 last = colours_of((float8)(upper2.s2345, upper2.s67, 0.0f, 0.0f),
+                                   (float8)(lower2.s2345, lower2.s67, 0.0f, 0.0f), colours);
+    return (short16)(nearest8((float8)(first, second)), nearest8((float8)(third, last)));
 }
 
 // Brings one frame into the mean, which is one of `count` frames then: `weight` / 1024 of the frame where the flow
@@ -69,31 +109,31 @@ kernel void Knl_Fusion_25(global const short* frame, global const short* referen
     const int cols = shapes.yuv.cols, rows = shapes.yuv.rows, pitch = shapes.yuv.pitch;
     const int x = get_global_id(0);
     const int y = get_global_id(1);
-    const float4 from = (float4)(4 * x, 2 * y, 4 * x + 2, 2 * y) + 2.0f * vload4(x, flow + y * shapes.flow.pitch);
-    // A cell and its neighbours to the right and below, all inside the frame; else the reference stands alone.
-    const int4 corner = clamp(convert_int4(from), 0, (int4)(cols - 4, rows - 3, cols - 4, rows - 3));
-    const float4 between = from - convert_float4(corner);
-    const float4 outside = fabs(between - 0.5f);
-    const float2 found = convert_float2(vload2(x, weight + y * shapes.lum.pitch)) * (1.0f / 1024.0f);
-    const float share0 = max(outside.s0, outside.s1) <= 0.5f ? found.s0 : 0.0f;
-    const float share1 = max(outside.s2, outside.s3) <= 0.5f ? found.s1 : 0.0f;
-    const float16 share = both(share0, share1);
+    const float8 moves = vload8(x, flow + y * shapes.flow.pitch);
+    const int4 column = 8 * x + (int4)(0, 2, 4, 6);
+    const float4 from_x = convert_float4(column) + 2.0f * moves.even, from_y = 2 * y + 2.0f * moves.odd;
+    // Cells and their neighbours to the right and below, all inside the frame; else the reference stands alone.
+    const int4 left = clamp(convert_int4(from_x), 0, cols - 4), top = clamp(convert_int4(from_y), 0, rows - 3);
+    const float4 beside = from_x - convert_float4(left) - 0.5f, below = from_y - convert_float4(top) - 0.5f;
+    const float4 found = convert_float4(vload4(x, weight + y * shapes.lum.pitch)) * (1.0f / 1024.0f);
+    const Pixels share = by_cell(select((float4)0.0f, found, fmax(fabs(beside), fabs(below)) <= 0.5f));
 
-    global const short* cell0 = frame + corner.s1 * pitch + 3 * corner.s0;
-    global const short* cell1 = frame + corner.s3 * pitch + 3 * corner.s2;
-    const float2 steep = how_steep(vload2(x, noise + y * shapes.lum.pitch), model);
-    const float4 part = clamp((between - 0.5f) * steep.s0011 + 0.5f, 0.0f, 1.0f);
-    const float16 row0 = both(place_row(cell0, part.s0), place_row(cell1, part.s2));
-    const float16 row1 = both(place_row(cell0 + pitch, part.s0), place_row(cell1 + pitch, part.s2));
-    const float16 row2 = both(place_row(cell0 + 2 * pitch, part.s0), place_row(cell1 + 2 * pitch, part.s2));
-    const float16 part_y = both(part.s1, part.s3);
+    const float4 steep = how_steep(vload4(x, noise + y * shapes.lum.pitch), model);
+    const Pixels part_x = by_cell(clamp(beside * steep + 0.5f, 0.0f, 1.0f));
+    const Pixels part_y = by_cell(clamp(below * steep + 0.5f, 0.0f, 1.0f));
+    const bool together = all(left - column == left.s0 - column.s0 && top == top.s0);
+    const int4 at = top * pitch + 3 * left;
+    Pixels row[3];
+#pragma unroll
+    for (int i = 0; i < 3; ++i)
+        row[i] = between(found_pixels(frame + i * pitch, at, together),
+                         found_pixels(frame + i * pitch + 3, at, together), part_x);
 
-    const int to = 2 * y * pitch + 12 * x;
-    const float16 own0 = four_pixels(reference + to), own1 = four_pixels(reference + to + pitch);
-    const float16 change0 = row0 + (row1 - row0) * part_y - own0, change1 = row1 + (row2 - row1) * part_y - own1;
-    add_row(mean + to, own0, change0 * share, count);
-    add_row(mean + to + pitch, own1, change1 * share, count);
-    if (wanted)
-        vstore8(two_cells(own0 + change0 * share, own1 + change1 * share, colours), x,
-                cells + 4 * y * shapes.lum.pitch);
+    const int to = 2 * y * pitch + 24 * x;
+    const Pixels own0 = eight_pixels(reference + to), own1 = eight_pixels(reference + to + pitch);
+    const Pixels change0 = change_of(between(row[0], row[1], part_y), own0, share);
+    const Pixels change1 = change_of(between(row[1], row[2], part_y), own1, share);
+    add_row(mean + to, own0, change0, count);
+    add_row(mean + to + pitch, own1, change1, count);
+    if (wanted) vstore16(four_cells(own0, change0, own1, change1, colours), x, cells + 4 * y * shapes.lum.pitch);
 }
