@@ -73,19 +73,15 @@ void OclMfState::demosaic(const OclMem& yuv) const {
 }
 
 void OclMfState::start(const std::function<void()>& pause) {
-    const auto rest = [&] {
-        if (!pause) return;
-        env_.finish();
-        pause();
-    };
     take_next(reference_.lum);
     small_gray_ = search_.read_small_gray();
-    blur_.OclChoosePieces(small_gray_);
+    if (pause) pause();
     search_.OclFlowPrepare();
-    if (!small_gray_.empty()) camera_.emplace(small_gray_); // while the GPU is busy
-    rest();
     demosaic(reference_.yuv);
-    rest();
+    // While the GPU is busy.
+    blur_.OclChoosePieces(small_gray_);
+    if (!small_gray_.empty()) camera_.emplace(small_gray_);
+    if (pause) pause();
 }
 
 void OclMfState::merge_frame(bool more) {

@@ -118,6 +118,8 @@ void MotionSearch::OclPatchInverseSearch0() const {
     spread("Knl_patch_inverse_search_bwd_ver", patches.cols);
     spread("Knl_patch_inverse_search_fwd_ver", patches.cols);
     spread("Knl_patch_inverse_search_bwd0_1", patches.rows);
+    env_.launch("Knl_settle", kName, {patches.cols, patches.rows}, {16, 1}, l.reference, l.bordered, patches,
+                patchFlow_);
 }
 
 void MotionSearch::OclDensification(int level) const {

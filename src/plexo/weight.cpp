@@ -113,7 +113,7 @@ OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& refere
         compare(frame, reference, flow);
 
     const gpu::Shape shape = shape_of(frame.lum);
-    env_.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", {quarters(shape.cols), shape.rows}, {32, 1}, diff_,
+    env_.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", {eighths(shape.cols), shape.rows}, {32, 1}, diff_,
                 noiseRef_, boxSum_, shape);
     OclMem weight = frame.lum; // which is gone from here on
     const gpu::Grid patches = search.trust_points();

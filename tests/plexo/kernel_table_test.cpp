@@ -64,6 +64,7 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_patch_inverse_search_fwd_ver", "uchar* 2 Patches float2* float*"},
     {"Knl_patch_inverse_search_bwd_ver", "uchar* 2 Patches float2* float*"},
     {"Knl_patch_inverse_search_bwd0_1", "uchar* 2 Patches float2* float*"},
+    {"Knl_settle", "uchar* 2 Patches float2*"},
     {"Knl_follow_camera", "uchar* 2 Patches float2* float8"},
     {"Knl_patch_trust", "uchar* 2 Patches float2* float*"},
     {"Knl_densification", "uchar* 2 Patches float2* float* Shape"},

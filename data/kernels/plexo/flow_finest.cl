@@ -126,10 +126,15 @@ kernel void Knl_patch_inverse_search_bwd0_1(global const uchar* reference, globa
     if (row >= level.rows) return;
     for (int column = level.cols - 2; column >= 0; --column)
         spread(reference, frame, level, moves, costs, column, row, 1);
-    for (int column = 0; column < level.cols; ++column) {
-        const int patch = row * level.cols + column;
-        moves[patch] = settle(moves[patch], reference, frame, level, column, row);
-    }
+}
+
+// One patch a work item.
+kernel void Knl_settle(global const uchar* reference, global const uchar* frame, Patches level, global float2* moves) {
+    const int column = get_global_id(0);
+    const int row = get_global_id(1);
+    if (column >= level.cols || row >= level.rows) return;
+    const int patch = row * level.cols + column;
+    moves[patch] = settle(moves[patch], reference, frame, level, column, row);
 }
 
 // The place in the frame where a window lies after a move.

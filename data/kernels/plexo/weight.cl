@@ -53,28 +53,25 @@ int8 told(int8 difference, float8 noise) {
     return select((int8)(0), (1 << PIXEL_BIT) + convert_int8(size * FINE), size < 2 * CLEAR);
 }
 
-// The sum of what seven pixels of a row tell, around each of four columns from `x` on, the outermost repeated.
+// What eight pixels of a row tell from `x` on, the outermost ones repeated.
+int8 told_from(global const int* difference, global const float* noise, int x, int cols) {
+    if (x >= 0 && x + 8 <= cols) return told(vload8(0, difference + x), vload8(0, noise + x));
+    const int8 i = clamp(x + (int8)(0, 1, 2, 3, 4, 5, 6, 7), 0, cols - 1);
+    return told((int8)(difference[i.s0], difference[i.s1], difference[i.s2], difference[i.s3], difference[i.s4],
+                       difference[i.s5], difference[i.s6], difference[i.s7]),
+                (float8)(noise[i.s0], noise[i.s1], noise[i.s2], noise[i.s3], noise[i.s4], noise[i.s5], noise[i.s6],
+                         noise[i.s7]));
+}
+
+// The sum of what seven pixels of a row tell, around each of eight columns.
 kernel void Knl_Box_7x7_step1(global const int* difference, global const float* noise, global int* sums, Shape shape) {
-    const int cols = shape.cols;
-    const int x = get_global_id(0) * 4;
-    const int y = get_global_id(1);
-    if (x >= cols || y >= shape.rows) return;
-    global const int* a = difference + y * shape.pitch;
-    global const float* b = noise + y * shape.pitch;
-    int8 left, right; // from x - 3 and from x + 1 on
-    if (x >= 3 && x + 9 <= cols) {
-        left = told(vload8(0, a + x - 3), vload8(0, b + x - 3));
-        right = told(vload8(0, a + x + 1), vload8(0, b + x + 1));
-    } else {
-        const int8 i = clamp(x - 3 + (int8)(0, 1, 2, 3, 4, 5, 6, 7), 0, cols - 1);
-        const int8 k = clamp(x + 1 + (int8)(0, 1, 2, 3, 4, 5, 6, 7), 0, cols - 1);
-        left = told((int8)(a[i.s0], a[i.s1], a[i.s2], a[i.s3], a[i.s4], a[i.s5], a[i.s6], a[i.s7]),
-                    (float8)(b[i.s0], b[i.s1], b[i.s2], b[i.s3], b[i.s4], b[i.s5], b[i.s6], b[i.s7]));
-        right = told((int8)(a[k.s0], a[k.s1], a[k.s2], a[k.s3], a[k.s4], a[k.s5], a[k.s6], a[k.s7]),
-                     (float8)(b[k.s0], b[k.s1], b[k.s2], b[k.s3], b[k.s4], b[k.s5], b[k.s6], b[k.s7]));
-    }
-    const int4 sum = left.s0123 + left.s1234 + left.s2345 + left.s3456 + left.s4567 + right.s1234 + right.s2345;
-    vstore4(sum, 0, sums + y * shape.pitch + x);
+    const int x = get_global_id(0) * 8;
+    const int row = get_global_id(1) * shape.pitch;
+    const int16 all = (int16)(told_from(difference + row, noise + row, x - 3, shape.cols),
+                              told_from(difference + row, noise + row, x + 5, shape.cols));
+    vstore8(all.s01234567 + all.s12345678 + all.s23456789 + all.s3456789a + all.s456789ab + all.s56789abc +
+                all.s6789abcd,
+            0, sums + row + x);
 }
 
 // Between the four nearest points of a grid.
