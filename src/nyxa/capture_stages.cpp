@@ -11,6 +11,7 @@
 #include "nyxa/capture_run.h"
 #include "nyxa/deghost/bright_ghosts.h"
 #include "nyxa/deghost/doubts.h"
+#include "nyxa/deghost/shared_lights.h"
 #include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
 #include "nyxa/denoise/blotches.h"
@@ -132,12 +133,14 @@ void CaptureRun::move_darker() {
     std::vector<cv::Mat> spares;
     for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
+    // The denoiser has had only the exposure next to the reference.
+    if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && moved_.size() > 1))
+        calm_darkest(*bracket_, moved_, reference().depth, set_.tuning);
+    share_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     uncover_windows(moved_, bracket_->exposures);
     settle_swaying_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
-    // The denoiser has had only the exposure next to the reference.
-    const bool noisy = engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && moved_.size() > 1);
-    prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning, noisy);
+    prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
     if (!has_faces()) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
 }
 

@@ -86,83 +86,108 @@ cv::Mat own_cells(const cv::Mat& numbers, int light, const cv::Rect& cells) {
     return own;
 }
 
-// A darker exposure's frame, and what brings it to the white of the reference.
+// The reference, and the lights that it clips.
+struct Scene {
+    const cv::Mat& samples;
+    float white;
+    Lights lights;
+};
+
 struct DarkerFrame {
     cv::Mat& samples;
-    float gain;
+    float gain;                 // to the white of the reference
+    std::vector<char> complete; // the lights that it shows in place and whole
 };
 
-// The part of a frame with a light in it.
+// The part of both frames with a light in it.
 struct Patch {
     cv::Rect cells;
-    cv::Mat own, colours;
-    SeenLight seen;
-    bool complete;
+    cv::Mat own, reference, colours;
 };
 
-// The light as a brighter one of the darker exposures shows it, unless it mostly clips there, too.
-cv::Mat light_in(const DarkerFrame& frame, float white, const cv::Mat& reference, const Patch& patch) {
-    constexpr float kMostClipped = 0.5f;
-    const cv::Mat colours = read_cells(frame.samples, patch.cells, frame.gain);
-    int lit = 0, clipped = 0;
-    for (int y = 0; y < colours.rows; ++y)
-        for (int x = 0; x < colours.cols; ++x)
-            for (int i = 0; i < 4 && patch.own.at<std::uint8_t>(y, x) != 0; ++i) {
-                lit += reference.at<cv::Vec4f>(y, x)[i] >= kClippedLight;
-                clipped += colours.at<cv::Vec4f>(y, x)[i] >= kClippedLight * white * frame.gain;
-            }
-    return static_cast<float>(clipped) > kMostClipped * static_cast<float>(lit) ? cv::Mat() : colours;
+Patch read_patch(const Scene& scene, const DarkerFrame& frame, const Lights::Light& light) {
+    const cv::Rect cells = cells_of(light.box, scene.samples);
+    return {cells, own_cells(scene.lights.numbers, light.number, cells),
+            read_cells(scene.samples, cells, 1 / scene.white), read_cells(frame.samples, cells, frame.gain)};
 }
 
-// What hardly shows looks like the lights of its kind.
-void complete_by_others(const cv::Mat& reference, float white, std::vector<Patch>& patches) {
-    std::vector<SeenLight> shown;
-    for (const Patch& patch : patches)
-        if (patch.complete) shown.push_back(patch.seen);
-    parallel_each(static_cast<int>(patches.size()), [&](int index) {
-        Patch& patch = patches[static_cast<std::size_t>(index)];
-        if (patch.complete) return;
-        const cv::Vec4f colour = colour_of_alike(patch.seen, shown);
-        if (colour == cv::Vec4f::all(0)) return;
-        patch.complete = complete_light(read_cells(reference, patch.cells, 1 / white), patch.own,
-                                        cv::Mat(patch.own.size(), CV_32FC4, colour), patch.colours);
-    });
-}
-
-// Forgets the `settled` lights that don't come to their place. `next` is the next brighter of the darker exposures,
-// where the settled ones are in place already, or null.
-void settle(const DarkerFrame& frame, const DarkerFrame* next, const Lights& lights, const cv::Mat& reference,
-            float white, std::vector<char>& settled) {
-    std::vector<Patch> patches(lights.found.size()); // written when all neighbours have been read
-    const int reach = reach_in(reference);
+// Calls mend(index, patch) for the lights that are not complete. It returns whether they are then.
+template <class Mend> void mend_lights(const Scene& scene, DarkerFrame& frame, Mend&& mend) {
+    struct Mended {
+        cv::Rect cells;
+        cv::Mat own, colours;
+    };
+    std::vector<Mended> patches(frame.complete.size()); // written when all neighbours have been read
     parallel_each(static_cast<int>(patches.size()), [&](int index) {
         const auto i = static_cast<std::size_t>(index);
-        const auto& [number, box] = lights.found[i];
-        const cv::Rect cells = cells_of(box, reference), around = cells_of(box, reference, reach);
-        const std::optional<LampWay> way = find_lamp_way(clip_light(reference, around, 1 / white),
-                                                         clip_light(frame.samples, around, frame.gain), reach);
-        Patch& patch = patches[i];
-        patch.cells = cells;
-        patch.own = own_cells(lights.numbers, number, cells);
-        patch.colours = way ? way->move(read_cells(frame.samples, around, frame.gain))(cells - around.tl()).clone()
-                            : read_cells(frame.samples, cells, frame.gain);
-        const cv::Mat bright = read_cells(reference, cells, 1 / white);
-        const cv::Mat other = next != nullptr && settled[i] ? light_in(*next, white, bright, patch) : cv::Mat();
-        patch.complete = complete_light(bright, patch.own, other, patch.colours);
-        patch.seen = look_at_light(bright, patch.own, patch.colours);
+        if (frame.complete[i]) return;
+        Patch patch = read_patch(scene, frame, scene.lights.found[i]);
+        frame.complete[i] = mend(i, patch);
+        patches[i] = {patch.cells, patch.own, patch.colours};
     });
-    complete_by_others(reference, white, patches);
-    for (std::size_t i = 0; i < patches.size(); ++i) {
-        settled[i] &= patches[i].complete;
-        write_cells(patches[i].colours, patches[i].own, patches[i].cells, frame.gain, frame.samples);
-    }
+    for (const Mended& patch : patches)
+        if (!patch.own.empty()) write_cells(patch.colours, patch.own, patch.cells, frame.gain, frame.samples);
+}
+
+void bring_to_place(const Scene& scene, DarkerFrame& frame) {
+    const int reach = reach_in(scene.samples);
+    mend_lights(scene, frame, [&](std::size_t i, Patch& patch) {
+        const cv::Rect around = cells_of(scene.lights.found[i].box, scene.samples, reach);
+        const std::optional<LampWay> way = find_lamp_way(clip_light(scene.samples, around, 1 / scene.white),
+                                                         clip_light(frame.samples, around, frame.gain), reach);
+        if (way)
+            patch.colours = way->move(read_cells(frame.samples, around, frame.gain))(patch.cells - around.tl()).clone();
+        return complete_light(patch.reference, patch.own, {}, patch.colours);
+    });
+}
+
+// Whether the frame, unlike the reference, mostly does not clip the light.
+bool knows_colour(const DarkerFrame& frame, float white, const Patch& patch) {
+    constexpr float kMostClipped = 0.5f;
+    int lit = 0, clipped = 0;
+    for (int y = 0; y < patch.own.rows; ++y)
+        for (int x = 0; x < patch.own.cols; ++x)
+            for (int i = 0; i < 4 && patch.own.at<std::uint8_t>(y, x) != 0; ++i) {
+                lit += patch.reference.at<cv::Vec4f>(y, x)[i] >= kClippedLight;
+                clipped += patch.colours.at<cv::Vec4f>(y, x)[i] >= kClippedLight * white * frame.gain;
+            }
+    return static_cast<float>(clipped) <= kMostClipped * static_cast<float>(lit);
+}
+
+// What hardly shows in one darker exposure comes from another one.
+void complete_by_exposure(const Scene& scene, const DarkerFrame& other, DarkerFrame& frame) {
+    mend_lights(scene, frame, [&](std::size_t i, Patch& patch) {
+        if (!other.complete[i]) return false;
+        const Patch shown = read_patch(scene, other, scene.lights.found[i]);
+        return knows_colour(other, scene.white, shown) &&
+               complete_light(patch.reference, patch.own, shown.colours, patch.colours);
+    });
+}
+
+// Or it looks like the lights of its kind.
+void complete_by_kind(const Scene& scene, DarkerFrame& frame) {
+    if (std::all_of(frame.complete.begin(), frame.complete.end(), [](char complete) { return complete; })) return;
+    std::vector<SeenLight> seen(frame.complete.size());
+    parallel_each(static_cast<int>(seen.size()), [&](int i) {
+        const auto index = static_cast<std::size_t>(i);
+        if (!frame.complete[index]) return;
+        const Patch patch = read_patch(scene, frame, scene.lights.found[index]);
+        seen[index] = look_at_light(patch.reference, patch.own, patch.colours);
+    });
+    std::erase_if(seen, [](const SeenLight& light) { return light.colour == cv::Vec4f::all(0); });
+    mend_lights(scene, frame, [&](std::size_t, Patch& patch) {
+        const cv::Vec4f colour = colour_of_alike(look_at_light(patch.reference, patch.own, patch.colours), seen);
+        return colour != cv::Vec4f::all(0) &&
+               complete_light(patch.reference, patch.own, cv::Mat(patch.own.size(), CV_32FC4, colour), patch.colours);
+    });
 }
 
 // Lights that have come to their place are no ghosts any more.
-void forget_ghosts(const Lights& lights, const std::vector<char>& settled, cv::Mat& ghosts) {
+void forget_ghosts(const Lights& lights, const std::vector<DarkerFrame>& frames, cv::Mat& ghosts) {
     constexpr int kRim = 6; // thumbnail pixels by which ghosts are drawn larger
-    for (std::size_t i = 0; i < settled.size(); ++i) {
-        if (!settled[i]) continue;
+    for (std::size_t i = 0; i < lights.found.size(); ++i) {
+        if (std::any_of(frames.begin(), frames.end(), [=](const DarkerFrame& frame) { return !frame.complete[i]; }))
+            continue;
         const cv::Rect& box = lights.found[i].box;
         const cv::Rect around = cv::Rect(box.x - kRim, box.y - kRim, box.width + 2 * kRim, box.height + 2 * kRim) &
                                 cv::Rect({0, 0}, ghosts.size());
@@ -177,17 +202,21 @@ void forget_ghosts(const Lights& lights, const std::vector<char>& settled, cv::M
 
 void settle_swaying_lights(std::vector<cv::Mat>& darker, const std::vector<AlignedExposure>& exposures,
                            const _tag_RAWImage& reference, cv::Mat& ghosts) {
-    const Lights lights(exposures.back().brightest);
-    if (lights.found.empty()) return;
     const cv::Mat samples = as_mat(reference);
-    const auto white = static_cast<float>(white_level(reference.depth));
-    std::vector<char> settled(lights.found.size(), true);
+    const Scene scene = {samples, static_cast<float>(white_level(reference.depth)), Lights(exposures.back().brightest)};
+    if (scene.lights.found.empty()) return;
     std::vector<DarkerFrame> frames;
-    for (std::size_t i = 0; i < darker.size(); ++i)
-        frames.push_back({darker[i], std::exp2(exposures.back().ev - exposures[i].ev) / white});
-    for (std::size_t i = frames.size(); i-- > 0;)
-        settle(frames[i], i + 1 < frames.size() ? &frames[i + 1] : nullptr, lights, samples, white, settled);
-    forget_ghosts(lights, settled, ghosts);
+    for (std::size_t i = 0; i < darker.size(); ++i) {
+        const float gain = std::exp2(exposures.back().ev - exposures[i].ev) / scene.white;
+        frames.push_back({darker[i], gain, std::vector<char>(scene.lights.found.size(), false)});
+        bring_to_place(scene, frames.back());
+    }
+    if (frames.size() == 2) {
+        complete_by_exposure(scene, frames[0], frames[1]);
+        complete_by_exposure(scene, frames[1], frames[0]);
+    }
+    for (DarkerFrame& frame : frames) complete_by_kind(scene, frame);
+    forget_ghosts(scene.lights, frames, ghosts);
 }
 
 } // namespace nyxe

@@ -93,12 +93,18 @@ void take_merged_alone(const Exposure& merged, ToneMap& tone, cv::Mat& fused) {
 
 } // namespace
 
+void calm_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
+                  const effect_param& tuning) {
+    if (!use_darkest(bracket, tuning)) return;
+    cv::Mat darkest = darker[0];
+    wavelet_denoise_by_noise(darkest, kNoiseDeviations * tuning.wavelet_threshold, depth);
+}
+
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
-                     const effect_param& tuning, bool noisy) {
+                     const effect_param& tuning) {
     if (!use_darkest(bracket, tuning)) return;
     cv::Mat darkest = darker[0];
     scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits(depth));
-    if (noisy) wavelet_denoise_by_noise(darkest, kNoiseDeviations * tuning.wavelet_threshold, kPreFusedBits);
 }
 
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,

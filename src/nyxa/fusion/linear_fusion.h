@@ -21,10 +21,14 @@ struct DarkerExposures {
     MovedLights lights;      // between them and the reference
 };
 
-// `darker` are the aligned frames below the reference, whose samples are rewritten. The darkest is brought to its scale
-// first, and calmed when it is `noisy`, as no denoiser has seen it. That can be done before people are found.
+// `darker` are the aligned frames below the reference, whose samples are rewritten. No denoiser has seen the darkest:
+// this takes its noise.
+void calm_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
+                  const effect_param& tuning);
+
+// Brings it to its scale, which can be done before people are found.
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
-                     const effect_param& tuning, bool noisy);
+                     const effect_param& tuning);
 
 // `reference` is its own frame.
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,

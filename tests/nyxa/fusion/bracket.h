@@ -34,7 +34,8 @@ struct Exposures {
 class Bracket {
 public:
     Bracket(const sim::Scene& scene, const sim::CaptureSettings& settings, int camera_mode = 544)
-        : capture_(scene, settings), frames_(capture_.records()) {
+        : capture_(scene, settings), frames_(capture_.records()),
+          noisy_(settings.noise > 0 && settings.exposures.size() > 2) {
         cv::Mat gain_map(capture_.height, capture_.width, CV_16UC1);
         lsc_resize(capture_.lens_shading(), gain_map, capture_.bayer, frames_[0].awb_gain);
         for (_tag_RAWImage& frame : frames_) {
@@ -58,6 +59,7 @@ public:
         aligned.bracket.masks.moved = aligned.bracket.masks.ghosts; // no light is brought back to its place
         std::vector<cv::Mat> spares;
         aligned.darker = raw_warp(frames_, aligned.bracket.exposures, spares);
+        if (noisy_) calm_darkest(aligned.bracket, aligned.darker, kBits, tuning_);
         uncover_windows(aligned.darker, aligned.bracket.exposures);
         mend_bright_ghosts(aligned.darker, aligned.bracket.masks.bright_ghosts, capture_.bayer, tuning_, spares[0]);
         return aligned;
@@ -75,7 +77,7 @@ public:
     }
 
     DarkerExposures prepare(const Exposures& aligned) const {
-        prepare_darkest(aligned.bracket, aligned.darker, reference().depth, tuning_, aligned.darker.size() > 1);
+        prepare_darkest(aligned.bracket, aligned.darker, reference().depth, tuning_);
         return pre_linear_fusion(aligned.bracket, aligned.darker, reference(), tuning_);
     }
 
@@ -88,6 +90,7 @@ public:
 private:
     sim::SimulatedCapture capture_;
     std::vector<_tag_RAWImage> frames_;
+    bool noisy_; // the darkest exposure, which no denoiser has seen
     effect_param tuning_;
 };
 
