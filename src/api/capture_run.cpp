@@ -118,9 +118,9 @@ int CaptureSession::process(const ProcessRequest& request) {
         bool used;
     } const used_up{capture_, hard_copy_};
     const int result = run(request);
-    // A context may wait for hours for its next capture. That one starts with copies of two frames, which take this
-    // much.
-    return_spare_memory(std::size_t{6} * static_cast<std::size_t>(param_.width) *
+    // A context may wait for hours for its next capture. That one starts with a copy of a frame and a map of its size,
+    // which take this much.
+    return_spare_memory(std::size_t{4} * static_cast<std::size_t>(param_.width) *
                         static_cast<std::size_t>(param_.height));
     return_free_memory();
     return result;

@@ -24,6 +24,13 @@ inline cv::Mat as_mat(const _tag_RAWImage& image, int type = CV_16UC1) {
     return {image.height, image.width, type, image.data, static_cast<std::size_t>(image.step)};
 }
 
+// The same frame with other samples, in a matrix of its size.
+inline _tag_RAWImage with_samples(_tag_RAWImage frame, const cv::Mat& samples) {
+    frame.data = reinterpret_cast<std::uint16_t*>(samples.data);
+    frame.step = static_cast<std::int32_t>(samples.step);
+    return frame;
+}
+
 template <class T> View<T> view_of(const cv::Mat& mat) {
     CV_DbgAssert(mat.elemSize() == sizeof(T));
     return {reinterpret_cast<T*>(mat.data), mat.cols, mat.rows, static_cast<std::ptrdiff_t>(mat.step)};

@@ -7,7 +7,8 @@
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
-#include "nyxa/denoise/highlights.h"
+#include "base/worker.h"
+#include "nyxa/align/warp_exposures.h"
 #include "nyxa/denoise/purple_fringe.h"
 #include "raw/raw_scale.h"
 
@@ -80,21 +81,20 @@ int CaptureRun::run_stages() {
     if (prepared != KEL_NYXE_OK) return prepared;
     if (ask_caller(3)) return KEL_NYXE_ERR_CANCELLED;
 
-    const std::size_t next = set_.hdr_frames.size() - 2; // the exposure next to the reference
-    const _tag_RAWImage noisy = set_.hdr_frames[next], darker = set_.frames[next];
-    if (set_.tuning.one_exposure == 0) highlights_ = find_highlights(reference());
-    if (!highlights_.empty())
-        lend(noisy, darker, view_of<const std::uint8_t>(highlights_));
-    else
-        copy_plane(noisy.view(), darker.view());
+    lend_darker();
     if (stopped()) return KEL_NYXE_ERR_CANCELLED;
-    const auto denoise_merged = [&] { lend(output_frame(), merged(), {}, gain_for_denoiser(merged())); };
+    Worker beside_merge; // which leaves most of the processor idle where the GPU does it
+    beside_merge.open();
+    beside_merge.start([](void* run) { static_cast<CaptureRun*>(run)->align(); }, this);
+    const auto denoise_merged = [&] { lend(noisy_merged(), merged(), {}, gain_for_denoiser(merged())); };
     if (const int result = timed("merge", [&] { return merge(denoise_merged); })) return result;
     if (ask_caller(7)) return KEL_NYXE_ERR_CANCELLED;
 
-    timed("align", [&] { align(); });
-    if (!highlights_.empty()) timed("denoise darker", [&] { take_back(noisy, darker, set_.tuning.ai_intensity_low); });
-    set_.keep_reference_alone();
+    timed("align", [&] { beside_merge.wait(); });
+    if (aligned_ != KEL_NYXE_OK) return aligned_;
+    if (bracket_ && set_.tuning.one_exposure == 0)
+        param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
+    if (!highlights_.empty()) timed("denoise darker", [&] { take_back_darker(); });
     if (!cancelled_) timed("warp", [&] { move_darker(); });
     passed(9);
     if (ask_caller(10)) return KEL_NYXE_ERR_CANCELLED;
@@ -121,8 +121,7 @@ int CaptureRun::merge_alone() {
     set_.hdr_frames = {set_.frames[0]};
     make_gain_map();
     const int result = timed("merge", [&] { return merge(); });
-    if (result == KEL_NYXE_OK) record_.ending = Ending::kMerged;
-    return result;
+    return result == KEL_NYXE_OK ? end_with(noisy_merged(), Ending::kMerged, result) : result;
 }
 
 void CaptureRun::passed(int point) { PRAX_qv::logInfo(-1, "POINT%d", point); }
@@ -132,7 +131,7 @@ std::int64_t CaptureRun::ask(std::int64_t done, std::int64_t all) {
     const bool stopped = param_.stop != nullptr && *param_.stop;
     const std::int64_t answer =
         stopped ? std::int64_t{KEL_NYXE_ERR_CANCELLED} : progress_.callback(done, all, progress_.parameter);
-    cancelled_ |= static_cast<int>(answer) == KEL_NYXE_ERR_CANCELLED;
+    if (static_cast<int>(answer) == KEL_NYXE_ERR_CANCELLED) cancelled_ = true;
     return answer;
 }
 
@@ -176,11 +175,8 @@ int CaptureRun::fall_back(int result) {
     return end_with(frame, Ending::kFallback, result);
 }
 
-_tag_RAWImage CaptureRun::output_frame() const {
-    _tag_RAWImage frame = reference();
-    frame.data = reinterpret_cast<std::uint16_t*>(output_.planes[0]);
-    frame.step = output_.pitches[0];
-    return frame;
+cv::Mat CaptureRun::output_samples() const {
+    return {output_.height, output_.width, CV_16UC1, output_.planes[0], static_cast<std::size_t>(output_.pitches[0])};
 }
 
 } // namespace nyxe

@@ -8,18 +8,21 @@
 //                                        homographies and ghost masks are made
 //   frames of the next darker exposure   receives what the denoiser makes of that copy, from before the merge until it
 //                                        is warped; then fused
-//   output plane                         receives the merge and keeps it with its noise for the back-fill, then the
-//                                        picture
+//   output plane                         holds that copy, and receives the picture in the end
+//   noisy_merged_                        receives the merge and keeps it with its noise for the back-fill
 //   mf_frames[0]                         receives what the denoiser makes of the merge; then fused
-//   mf_frames[1..]                       scratch after the merge
+//   mf_frames[1..]                       scratch after the merge, but for the last one where the GPU merged: it is
+//                                        noisy_merged_
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <vector>
 
 #include <opencv2/core.hpp>
 
+#include "base/mat.h"
 #include "base/records.h"
 #include "nyxa/engine_state.h"
 #include "nyxa/fusion/linear_fusion.h"
@@ -61,7 +64,7 @@ private:
     int preprocess_frames();
     void correct_exposures();
     int merge(std::function<void()> ready = {}); // calls it as soon as the merged frame is there
-    void align();
+    void align();                                // beside the merge, of which it knows nothing
     void move_darker();
     bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
     void find_people_and_prepare();
@@ -74,6 +77,8 @@ private:
     void lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, View<const std::uint8_t> shown = {},
               float gain = 1);
     void take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity);
+    void lend_darker(); // the exposure next to the reference, where it can show
+    void take_back_darker();
     void wait_for_denoiser(const _tag_RAWImage& frame);
 
     // Takes away the blotches and colours that it has left.
@@ -90,7 +95,9 @@ private:
     int end_with_single_frame(Ending ending, int result);
     int fall_back(int result);
     _tag_RAWImage& merged() { return set_.mf_frames[0]; }
-    _tag_RAWImage output_frame() const;
+    cv::Mat output_samples() const;
+    _tag_RAWImage output_frame() const { return with_samples(reference(), output_samples()); }
+    _tag_RAWImage noisy_merged() const { return with_samples(reference(), noisy_merged_); }
 
     template <class Stage> auto timed(const char* name, Stage&& stage);
 
@@ -101,12 +108,16 @@ private:
     std::vector<const std::uint16_t*> capture_order_; // the frames' samples
     FrameSet set_;
     cv::Mat gain_map_;
-    cv::Mat highlights_;                    // the denoiser may still look at them when a stage has failed
+    cv::Mat noisy_merged_;
+    // Where the darker exposure shows that the denoiser has; empty without any. It may still look at them when a stage
+    // has failed.
+    cv::Mat highlights_;
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
     std::vector<cv::Mat> moved_;            // the darker exposures, in place
     DarkerExposures darker_;
-    bool corrected_ = false; // the exposures have no black level and lens shading any more
-    bool cancelled_ = false;
+    bool corrected_ = false;    // the exposures have no black level and lens shading any more
+    int aligned_ = KEL_NYXE_OK; // how align() ended
+    std::atomic<bool> cancelled_ = false;
     bool wrote_output_ = false;
     RunRecord record_;
 };

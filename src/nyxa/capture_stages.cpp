@@ -1,7 +1,8 @@
 // What happens to the frames in each stage of a run; capture_run.cpp says in which order.
 #include <algorithm>
-#include <chrono>
 
+#include "base/frame_image.h"
+#include "base/guard.h"
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -14,13 +15,8 @@
 #include "nyxa/deghost/shared_lights.h"
 #include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
-#include "nyxa/denoise/blotches.h"
-#include "nyxa/denoise/colour_drift.h"
-#include "nyxa/denoise/colour_noise.h"
-#include "nyxa/denoise/noise_backfill.h"
 #include "nyxa/fusion/demosaiced_fusion.h"
 #include "raw/lens_shading.h"
-#include "raw/raw_filters.h"
 #include "vanto/raw_sharpen.h"
 
 namespace nyxe {
@@ -67,8 +63,6 @@ void CaptureRun::make_gain_map() {
 }
 
 void CaptureRun::correct_exposures() {
-    // Merges on the processor need the map too. Otherwise it is gone before the picture comes to its place.
-    if (choose_merges(engine_, param_, set_.tuning)[0] == MergeMode::kPlexo) gain_map_ = as_mat(output_frame());
     make_gain_map();
     for (const _tag_RAWImage& frame : set_.hdr_frames) apply_lsc_digitalgain(frame, gain_map_);
     corrected_ = true;
@@ -85,7 +79,7 @@ int CaptureRun::merge(std::function<void()> ready) {
                     .gain_map = gain_map_,
                     .param = param_,
                     .tuning = set_.tuning,
-                    .output = output_,
+                    .output = {},
                     .callback = ask_run,
                     .callback_parameter = this,
                     .digital_gain = 1,
@@ -95,9 +89,12 @@ int CaptureRun::merge(std::function<void()> ready) {
         if (mode == MergeMode::kPlexo) {
             gain_map_.release();
             return_spare_memory();
-        } else if (gain_map_.empty()) {
-            make_gain_map();
+            noisy_merged_ = as_mat(set_.mf_frames.back()); // it has read them all when it hands over the merged one
+        } else {
+            if (gain_map_.empty()) make_gain_map();
+            noisy_merged_ = spare_mat(gain_map_.rows, gain_map_.cols, CV_16UC1);
         }
+        job.output = as_image(noisy_merged());
         return multi_frames_denoise(job, mode);
     };
     int result = kUnavailable;
@@ -113,25 +110,27 @@ int CaptureRun::merge(std::function<void()> ready) {
     }
     gain_map_.release();
     return_spare_memory(); // the next stages need less of it, and other memory
-    wrote_output_ |= result == KEL_NYXE_OK;
     passed(5);
     return result;
 }
 
 void CaptureRun::align() {
-    const bool alone = set_.tuning.one_exposure != 0;
-    const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
-    std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames);
-    if (!exposures || stopped()) return;
-    GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
-    bracket_ = {std::move(*exposures), People(), std::move(masks)};
-    if (!alone) param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
+    aligned_ = guarded([&] {
+        const bool alone = set_.tuning.one_exposure != 0;
+        const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
+        std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames);
+        if (!exposures || cancelled_) return KEL_NYXE_OK;
+        GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
+        bracket_ = {std::move(*exposures), People(), std::move(masks)};
+        return KEL_NYXE_OK;
+    });
 }
 
 void CaptureRun::move_darker() {
     if (!bracket_ || set_.tuning.one_exposure != 0) return;
     std::vector<cv::Mat> spares;
-    for (std::size_t i = 1; i < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
+    for (std::size_t i = 1; i < set_.mf_frames.size(); ++i)
+        if (set_.mf_frames[i].data != noisy_merged().data) spares.push_back(as_mat(set_.mf_frames[i]));
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
     // The denoiser has had only the exposure next to the reference.
     if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && moved_.size() > 1))
@@ -153,59 +152,13 @@ void CaptureRun::find_people_and_prepare() {
         darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
 }
 
-void CaptureRun::lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, View<const std::uint8_t> shown,
-                      float gain) {
-    if (engine_.ai_workmode == 1)
-        engine_.denoiser.start(noisy, frame, shown, gain);
-    else
-        copy_plane(noisy.view(), frame.view());
-}
-
-// The caller may lose interest meanwhile.
-void CaptureRun::wait_for_denoiser(const _tag_RAWImage& frame) {
-    constexpr std::chrono::milliseconds kPatience(100);
-    while (!cancelled_ && !engine_.denoiser.wait_for(frame, kPatience)) ask(0, 0);
-    if (cancelled_) engine_.denoiser.abandon();
-}
-
-// Waits for the denoiser. When it fails, the frame keeps its noise.
-void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity) {
-    wait_for_denoiser(frame);
-    const int result = engine_.denoiser.finish(frame);
-    if (cancelled_) return;
-    if (result != KEL_NYXE_OK) {
-        PRAX_qv::notice("a frame is not denoised: error code %d", result);
-        copy_plane(noisy.view(), frame.view());
-    }
-    if (engine_.ai_workmode == 1) backfill_raw_noise(noisy, frame, std::clamp(denoise_intensity, 0, 100));
-}
-
-void CaptureRun::take_back_merged() {
-    const CaptureTuning& tuning = set_.tuning;
-    const _tag_RAWImage noisy = output_frame();
-    wait_for_denoiser(merged());
-    if (tuning.even_noisy_greens != 0 && engine_.ai_workmode == 1 && !cancelled_) {
-        cv::Mat samples = as_mat(noisy), work;
-        raw_GIC(samples, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
-    }
-    take_back(noisy, merged(), tuning.ai_intensity);
-    if (engine_.ai_workmode != 1) return;
-    restore_mean_colours(noisy, merged());
-    calm(noisy, merged());
-}
-
-void CaptureRun::calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
-    even_out_blotches(noisy, denoised);
-    calm_colours(noisy, denoised);
-}
-
 void CaptureRun::sharpen() {
     const int sharpness = set_.tuning.sharpness;
     logPrint(PRAX_qv::kInfo, "%s %d\n", "sharpness:", sharpness);
-    const _tag_RAWImage& frame = merged();
     if (sharpness >= 1) {
-        KVANTO_RawSharpen(frame.view(), output_frame().view(), frame.depth, sharpness);
-        copy_plane(output_frame().view(), frame.view());
+        const _tag_RAWImage sharp = with_samples(merged(), noisy_merged_); // whose noise nobody needs any more
+        KVANTO_RawSharpen(merged().view(), sharp.view(), sharp.depth, sharpness);
+        merged() = sharp;
     }
     passed(12);
 }
@@ -220,28 +173,16 @@ int CaptureRun::fuse() {
         fall_back(KEL_NYXE_OK);
         if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     }
-    cv::Mat picture = as_mat(output_frame());
+    cv::Mat picture = output_samples(), work = spare_mat();
     const auto fuse_exposures = set_.tuning.demosaic_mode != 0 ? demosaic_g_hdr : linearfusion_vantoplus;
     const FusionResult result =
-        fuse_exposures(*bracket_, darker_, lost ? reference() : merged(), set_.tuning, set_.fusion, picture);
+        fuse_exposures(*bracket_, darker_, lost ? reference() : merged(), set_.tuning, work, picture);
+    wrote_output_ = true;
     passed(15);
     if (lost) return KEL_NYXE_OK;
     const bool fused = result == FusionResult::kFused;
     record_.ending = fused ? Ending::kFused : Ending::kMerged;
     return fused ? KEL_NYXE_OK : KEL_NYXE_MERGED_NOT_FUSED;
-}
-
-void CaptureRun::denoise_picture() {
-    const _tag_RAWImage picture = output_frame();
-    copy_plane(picture.view(), merged().view());
-    engine_.denoiser.start(merged(), picture);
-    wait_for_denoiser(picture);
-    const int result = engine_.denoiser.finish(picture);
-    if (result != KEL_NYXE_OK) PRAX_qv::notice("the picture is not denoised: error code %d", result);
-    if (result != KEL_NYXE_OK || cancelled_)
-        copy_plane(merged().view(), picture.view());
-    else
-        backfill_raw_noise(merged(), picture, std::clamp(set_.tuning.ai_intensity, 0, 100));
 }
 
 } // namespace nyxe

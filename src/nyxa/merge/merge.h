@@ -23,7 +23,7 @@ struct MergeJob {
     const cv::Mat& gain_map; // lens shading and white balance, 1024 = 1.0
     DSKMG_Param& param;      // out_rect is narrowed
     const effect_param& tuning;
-    OvlxImage& output; // receives the merged frame as well
+    OvlxImage output; // receives the merged frame; the frames hold nothing of use then
     KEL_NYXE_ProgressCallback callback;
     void* callback_parameter;
     float digital_gain;

@@ -58,7 +58,6 @@ int mfdenoise(MergeJob& job) {
     if (result != KEL_NYXE_OK) return result;
     merged.ispGain = 1; // the digital gain is in the samples already
     apply_lsc_digitalgain(merged, job.gain_map);
-    copy_plane(merged.view(), reference.view());
     narrow_valid_area(job.param.out_rect, {0, 0, reference.width, reference.height});
     return KEL_NYXE_OK;
 }

@@ -105,15 +105,12 @@ int choose_reference(std::vector<_tag_RAWImage>& burst, const CaptureTuning& tun
     return reference;
 }
 
-// Points the record at a copy of its samples.
-void detach(_tag_RAWImage& frame, cv::Mat& copy) {
-    copy.create(frame.height, frame.width, CV_16UC1);
-    copy_plane(frame.view(), view_of<std::uint16_t>(copy));
-    frame.data = copy.ptr<std::uint16_t>();
-    frame.step = static_cast<std::int32_t>(copy.step);
-}
-
 } // namespace
+
+void detach(_tag_RAWImage& frame, const cv::Mat& copy) {
+    copy_plane(frame.view(), view_of<std::uint16_t>(copy));
+    frame = with_samples(frame, copy);
+}
 
 void bring_to_working_bits(std::vector<_tag_RAWImage>& frames) {
     for (_tag_RAWImage& frame : frames) {
@@ -157,13 +154,8 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     std::vector<_tag_RAWImage> exposures(frames.begin(), frames.begin() + bracket.exposures);
     exposures.back() = set.mf_frames[0];
     set.hdr_frames = std::move(exposures); // whole or not at all: its last frame is what a failed run shows
-    set.reference_copy = spare_mat();
+    set.reference_copy = spare_mat(frames[0].height, frames[0].width, CV_16UC1);
     detach(set.hdr_frames.back(), set.reference_copy);
-    if (param.ai_workmode == 1) {
-        set.fusion = spare_mat(frames[0].height, frames[0].width, CV_32SC1);
-        set.middle_copy = cv::Mat(frames[0].height, frames[0].width, CV_16UC1, set.fusion.data);
-        detach(set.hdr_frames[set.hdr_frames.size() - 2], set.middle_copy);
-    }
     logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return KEL_NYXE_OK;
 }

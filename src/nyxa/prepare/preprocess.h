@@ -20,23 +20,17 @@ struct FrameSet {
     std::vector<_tag_RAWImage> hdr_frames; // one of each exposure, the reference last
     // The samples that the reference's picture came from: its own, or those of a middle exposure that joined the burst.
     const std::uint16_t* reference_source = nullptr;
-    // The samples of the last two `hdr_frames`: the merge and the denoiser rewrite the frames that they came from.
-    cv::Mat reference_copy;
-    cv::Mat middle_copy; // only when the denoiser runs beside the merge, and then in the memory of `fusion`
-    cv::Mat fusion;      // 32 bits a sample: where the exposures are fused in the end
+    cv::Mat reference_copy; // the samples of the last of `hdr_frames`: the merge rewrites the frame that it came from
     CaptureTuning tuning;
-
-    // Once the exposures are compared, the reference alone is needed as it was.
-    void keep_reference_alone() {
-        hdr_frames.erase(hdr_frames.begin(), hdr_frames.end() - 1);
-        middle_copy.release();
-    }
 };
 
 // `set.frames` holds the capture. Sets the reference index, the valid rectangle and the lens-shading tables of `param`.
 // Returns 2 for a capture that is no bracket: two or three exposures, with two frames or more of the longest. Its
 // frames are at 14 bits then too, but the other lists stay empty.
 int preprocess(FrameSet& set, DSKMG_Param& param);
+
+// Copies the frame's samples, which somebody else will rewrite, and has the record point at the copy.
+void detach(_tag_RAWImage& frame, const cv::Mat& copy);
 
 // The first steps alone, for a burst of one exposure.
 void bring_to_working_bits(std::vector<_tag_RAWImage>& frames);

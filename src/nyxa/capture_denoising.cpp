@@ -1,0 +1,92 @@
+// What a run gives to the denoiser, and how it takes it back.
+#include <algorithm>
+#include <chrono>
+
+#include "base/log.h"
+#include "base/mat.h"
+#include "base/parallel.h"
+#include "nyxa/capture_run.h"
+#include "nyxa/denoise/blotches.h"
+#include "nyxa/denoise/colour_drift.h"
+#include "nyxa/denoise/colour_noise.h"
+#include "nyxa/denoise/highlights.h"
+#include "nyxa/denoise/noise_backfill.h"
+#include "raw/raw_filters.h"
+
+namespace nyxe {
+
+void CaptureRun::lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, View<const std::uint8_t> shown,
+                      float gain) {
+    if (engine_.ai_workmode == 1)
+        engine_.denoiser.start(noisy, frame, shown, gain);
+    else
+        copy_plane(noisy.view(), frame.view());
+}
+
+void CaptureRun::lend_darker() {
+    if (engine_.ai_workmode != 1 || set_.tuning.one_exposure != 0) return;
+    highlights_ = find_highlights(reference());
+    if (highlights_.empty()) return;
+    _tag_RAWImage& noisy = set_.hdr_frames[set_.hdr_frames.size() - 2];
+    const _tag_RAWImage frame = noisy;
+    detach(noisy, output_samples());
+    lend(noisy, frame, view_of<const std::uint8_t>(highlights_));
+}
+
+void CaptureRun::take_back_darker() {
+    const std::size_t next = set_.hdr_frames.size() - 2;
+    take_back(set_.hdr_frames[next], set_.frames[next], set_.tuning.ai_intensity_low);
+}
+
+// The caller may lose interest meanwhile.
+void CaptureRun::wait_for_denoiser(const _tag_RAWImage& frame) {
+    constexpr std::chrono::milliseconds kPatience(100);
+    while (!cancelled_ && !engine_.denoiser.wait_for(frame, kPatience)) ask(0, 0);
+    if (cancelled_) engine_.denoiser.abandon();
+}
+
+// Waits for the denoiser. When it fails, the frame keeps its noise.
+void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, int denoise_intensity) {
+    wait_for_denoiser(frame);
+    const int result = engine_.denoiser.finish(frame);
+    if (cancelled_) return;
+    if (result != KEL_NYXE_OK) {
+        PRAX_qv::notice("a frame is not denoised: error code %d", result);
+        copy_plane(noisy.view(), frame.view());
+    }
+    if (engine_.ai_workmode == 1) backfill_raw_noise(noisy, frame, std::clamp(denoise_intensity, 0, 100));
+}
+
+void CaptureRun::take_back_merged() {
+    const CaptureTuning& tuning = set_.tuning;
+    const _tag_RAWImage noisy = noisy_merged();
+    wait_for_denoiser(merged());
+    if (tuning.even_noisy_greens != 0 && engine_.ai_workmode == 1 && !cancelled_) {
+        cv::Mat samples = as_mat(noisy), work;
+        raw_GIC(samples, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
+    }
+    take_back(noisy, merged(), tuning.ai_intensity);
+    if (engine_.ai_workmode != 1) return;
+    restore_mean_colours(noisy, merged());
+    calm(noisy, merged());
+}
+
+void CaptureRun::calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
+    even_out_blotches(noisy, denoised);
+    calm_colours(noisy, denoised);
+}
+
+void CaptureRun::denoise_picture() {
+    const _tag_RAWImage picture = output_frame();
+    copy_plane(picture.view(), merged().view());
+    engine_.denoiser.start(merged(), picture);
+    wait_for_denoiser(picture);
+    const int result = engine_.denoiser.finish(picture);
+    if (result != KEL_NYXE_OK) PRAX_qv::notice("the picture is not denoised: error code %d", result);
+    if (result != KEL_NYXE_OK || cancelled_)
+        copy_plane(merged().view(), picture.view());
+    else
+        backfill_raw_noise(merged(), picture, std::clamp(set_.tuning.ai_intensity, 0, 100));
+}
+
+} // namespace nyxe
