@@ -26,19 +26,16 @@ struct Brightness {
     int dark_range; // the level that 90 % of the pixels stay at or below
 };
 
-// Who passes does not change the light: a street is as bright with people as without them. What stands still counts for
-// what they hide near it as well. Only when hardly anything else shows they are the scene themselves.
+// Who passes does not change the light: a street is as bright with people as without them. So what stands still counts,
+// away from them, since some of them shows beside the mask. Only when hardly anything does they are the scene
+// themselves.
 cv::Mat weights_without_moved(const cv::Mat& moved) {
-    constexpr int kNear = 8, kRim = 24; // parts of the picture
-    constexpr double kLeastStill = 0.05;
-    const auto square = [&](int parts) { return cv::Size(moved.cols / parts + 1, moved.cols / parts + 1); };
-    cv::Mat still, near, weights;
-    cv::erode(moved == 0, still, cv::Mat::ones(square(kRim), CV_8U)); // some of them shows beside the mask
-    still.convertTo(still, CV_32F, 1.0 / 255);
-    cv::blur(still, near, square(kNear));
-    cv::divide(still, cv::max(near, kLeastStill), weights);
-    const bool hardly = cv::countNonZero(still) == 0;
-    return cv::max(weights, hardly ? 1 : std::max(1 - 4 * (1 - share_set(moved)), 0.0f));
+    constexpr int kRim = 16; // parts of the picture
+    constexpr float kHardly = 0.05f;
+    cv::Mat still, weights;
+    cv::erode(moved == 0, still, cv::Mat::ones(moved.cols / kRim + 1, moved.cols / kRim + 1, CV_8U));
+    still.convertTo(weights, CV_32F, 1.0 / 255);
+    return cv::max(weights, std::max(1 - share_set(still) / kHardly, 0.0f));
 }
 
 Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
@@ -104,15 +101,6 @@ float lift_shaded_face(const SceneLight& light, const effect_param& tuning) {
     return std::pow(std::clamp(lift, tuning.face_gamma, kMost), tuning.face_gamma_exp);
 }
 
-// What is hidden may be darker or brighter than what shows. Half of a scene tells enough. With less of it the offset
-// comes nearer to what suits most nights, until those who hide it are the scene.
-float expect_usual_night(float offset, float hidden) {
-    constexpr float kUsualNight = 0.65f;
-    constexpr float kDoubt = 0.4f; // at most, when a quarter shows
-    const float doubt = kDoubt * std::max(1 - 4 * std::abs(hidden - 0.75f), 0.0f);
-    return offset + doubt * (kUsualNight - offset);
-}
-
 } // namespace
 
 ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
@@ -125,7 +113,7 @@ ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
     ToneChoice choice;
     choice.tone_length = raised_tone_length(scene, light, tuning) + std::min(static_cast<int>(drc * 5), 10);
     choice.tone_contrast = tuning.tone_contrast + std::min(static_cast<int>(drc * 8), 15);
-    choice.hdr_bit_offset = expect_usual_night(base_offset(scene, light), share_set(light.moved)) + kUsualOffset +
+    choice.hdr_bit_offset = base_offset(scene, light) + kUsualOffset +
                             static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
     choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.dark_limits);
     choice.face_gamma = light.faces && tuning.demosaic_mode != 0 ? lift_shaded_face(light, tuning) : tuning.face_gamma;
