@@ -6,7 +6,7 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "nyxa/capture_run.h"
-#include "nyxa/denoise/blotches.h"
+#include "nyxa/denoise/clouds.h"
 #include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/colour_noise.h"
 #include "nyxa/denoise/highlights.h"
@@ -72,7 +72,7 @@ void CaptureRun::take_back_merged() {
 }
 
 void CaptureRun::calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
-    even_out_blotches(noisy, denoised);
+    dissolve_clouds(noisy, denoised);
     calm_colours(noisy, denoised);
 }
 

@@ -81,7 +81,7 @@ private:
     void take_back_darker();
     void wait_for_denoiser(const _tag_RAWImage& frame);
 
-    // Takes away the blotches and colours that it has left.
+    // Takes away the clouds and the colour noise that it has left.
     static void calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised);
 
     void make_gain_map();

@@ -118,33 +118,6 @@ TEST(ColourNoise, StructureHasTheColourOfItsPlace) {
     }
 }
 
-// What the denoiser leaves in the dark: wide clouds of red and blue. A faint red poster hangs among them.
-TEST(ColourNoise, CloudsOfColourDissolveAndFaintColoursStay) {
-    constexpr int kWall = 200, kPoster = 40, kLeft = 192, kRight = 320;
-    Frame noisy{.bayer = ZBP_RGGB}, denoised = noisy;
-    std::mt19937 random(3);
-    std::normal_distribution<float> spread(0, 40);
-    for (int y = 0; y < kHeight; ++y)
-        for (int x = 0; x < kWidth; ++x) {
-            const bool green = (x + y) % 2 != 0, poster = !green && x % 2 == 0 && x >= kLeft && x < kRight;
-            const auto light = static_cast<float>(kWall + (poster ? kPoster : 0));
-            const float cloud = green ? 0 : 8 * static_cast<float>(std::sin(x / 25.0) * std::cos(y / 25.0 + x % 2));
-            denoised.record().view().at(x, y) = static_cast<std::uint16_t>(light + cloud + 0.5f);
-            noisy.record().view().at(x, y) = static_cast<std::uint16_t>(std::max(light + spread(random), 0.0f));
-        }
-    calm_colours(noisy.record(), denoised.record());
-    double blue_squares = 0, poster = 0;
-    for (int y = 0; y < kHeight; y += 2)
-        for (int x = 0; x < kWidth; x += 2) {
-            const double blue = denoised.record().view().at(x + 1, y + 1) - kWall;
-            blue_squares += blue * blue / (kWidth * kHeight / 4);
-            if (x >= kLeft && x < kRight)
-                poster += denoised.record().view().at(x, y) / ((kRight - kLeft) * kHeight / 4.0);
-        }
-    EXPECT_LT(std::sqrt(blue_squares), 1) << "of 4";
-    EXPECT_NEAR(poster, kWall + kPoster, 3);
-}
-
 // The mean of the area around an orange lamp is orange.
 TEST(ColourNoise, LampsDoNotColourTheDarkAroundThem) {
     constexpr int kWall = 100, kLamp = 4;

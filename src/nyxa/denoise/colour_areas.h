@@ -15,8 +15,6 @@ enum ColourFact {
     kBlueNoise,
     kRedSlope, // by how much red changes where green does
     kBlueSlope,
-    kRedCloud, // how far the mean is off
-    kBlueCloud,
     kColourFacts
 };
 

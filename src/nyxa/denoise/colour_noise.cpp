@@ -8,7 +8,6 @@
 #include "base/bayer.h"
 #include "base/parallel.h"
 #include "nyxa/denoise/colour_areas.h"
-#include "nyxa/denoise/colour_clouds.h"
 #include "nyxa/denoise/sample_lanes.h"
 
 namespace nyxe {
@@ -57,14 +56,13 @@ private:
         const Lanes8 green = to_lanes(vhaddq_u16(cells[positions_[kGreenOnRed]], cells[positions_[kGreenOnBlue]]));
         const auto fact = [&](ColourFact which) { return between_areas(facts_[which][i], facts_[which][i + 1]); };
         const Lanes8 wave = green - fact(kGreenMean);
-        const auto calm_colour = [&](BayerChannel channel, ColourFact mean, ColourFact slope, ColourFact noise,
-                                     ColourFact cloud) {
+        const auto calm_colour = [&](BayerChannel channel, ColourFact mean, ColourFact slope, ColourFact noise) {
             uint16x8_t& samples = cells[positions_[channel]];
-            const Lanes8 own = to_lanes(samples) - fact(cloud), wanted = fact(mean) + wave * fact(slope);
+            const Lanes8 own = to_lanes(samples), wanted = fact(mean) + wave * fact(slope);
             samples = to_samples(most(own + doubtful(wanted - own, kLeft * fact(noise)), Lanes8{}));
         };
-        calm_colour(kRed, kRedMean, kRedSlope, kRedNoise, kRedCloud);
-        calm_colour(kBlue, kBlueMean, kBlueSlope, kBlueNoise, kBlueCloud);
+        calm_colour(kRed, kRedMean, kRedSlope, kRedNoise);
+        calm_colour(kBlue, kBlueMean, kBlueSlope, kBlueNoise);
         const uint16x8x2_t calmed[2] = {{{cells[0], cells[1]}}, {{cells[2], cells[3]}}};
         vst2q_u16(upper, calmed[0]);
         vst2q_u16(lower, calmed[1]);
@@ -80,8 +78,7 @@ private:
 } // namespace
 
 void calm_colours(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
-    ColourAreas areas(noisy, denoised);
-    dissolve_colour_clouds(areas);
+    const ColourAreas areas(noisy, denoised);
     parallel_ranges(denoised.height / 2, 16, [&](int begin, int end) {
         Rows rows(denoised, areas);
         for (int y = begin; y < end; ++y) rows.calm_row(y);

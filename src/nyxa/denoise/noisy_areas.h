@@ -81,7 +81,7 @@ void calm_areas(const std::array<NoisyAreas*, kCount>& all, int cols, int rows, 
             for (NoisyAreas* areas : all) areas->calmer.end_row(y);
         });
         for (NoisyAreas* areas : all) std::swap(areas->value, areas->calmer);
-        farthest /= 3; // so much less noise is left
+        farthest /= 2; // so much less noise is left
     }
 }
 

@@ -1,0 +1,165 @@
+#include "nyxa/denoise/clouds.h"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <vector>
+
+#include "base/bayer.h"
+#include "base/between.h"
+#include "base/parallel.h"
+#include "nyxa/denoise/noisy_areas.h"
+#include "nyxa/denoise/sample_lanes.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kSide = 8;     // samples of an area, and those of a vector
+constexpr float kBlack = 16; // of 14 bits, added to all light: what is darker has no colour to speak of
+
+// Of an area's samples, by their place in the Bayer cell.
+struct Means {
+    Means(View<const std::uint16_t> noisy, View<const std::uint16_t> denoised, int left, int top) {
+        Lanes8 samples[2] = {}, squares[2] = {};
+        for (int y = 0; y < kSide; ++y) {
+            const Lanes8 row = to_lanes(vld1q_u16(denoised.row(top + y) + left));
+            const Lanes8 taken = to_lanes(vld1q_u16(noisy.row(top + y) + left)) - row;
+            samples[y % 2] += row;
+            squares[y % 2] += taken * taken;
+        }
+        for (std::size_t place = 0; place < 4; ++place)
+            for (std::size_t x = place % 2; x < kSide; x += 2) {
+                light[place] += samples[place / 2][x] / kCount;
+                noise[place] += squares[place / 2][x] / (kCount * kCount);
+            }
+    }
+
+    static constexpr float kCount = kSide * kSide / 4.0f;
+    std::array<float, 4> light = {};
+    std::array<float, 4> noise = {}; // the variance of that mean, by what the denoiser took away
+};
+
+class Clouds {
+public:
+    Clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised)
+        : cols_((denoised.width + kSide - 1) / kSide), rows_((denoised.height + kSide - 1) / kSide),
+          light_(cols_, rows_), red_(cols_, rows_), blue_(cols_, rows_), gains_(3, light_.value) {
+        const std::array<int, 4> places = bayer_positions(denoised.bayer);
+        parallel_each(rows_, [&](int y) {
+            // The last areas reach back into those before them.
+            const int top = std::min(y * kSide, denoised.height - kSide);
+            for (int x = 0; x < cols_; ++x)
+                set(x, y, Means(noisy.view(), denoised.view(), std::min(x * kSide, denoised.width - kSide), top),
+                    places);
+            for (NoisyAreas* areas : {&light_, &red_, &blue_}) areas->end_row(y);
+        });
+        calm_light();
+        calm_colours();
+        parallel_each(rows_, [&](int y) { choose_gains(y); });
+    }
+
+    std::size_t line_length() const { return static_cast<std::size_t>((cols_ + 1) * kSide); }
+
+    // `line` has that length: half an area more at both ends.
+    void dissolve(const _tag_RAWImage& frame, int y, std::vector<std::uint16_t>& line) const {
+        constexpr int kColours[] = {0, 1, 2};
+        const std::array<int, 4> colours = bayer_spread(kColours, frame.bayer);
+        const auto [above, below, share] = Between(y, rows_ * kSide, rows_);
+        const auto gain = [&, above = above, below = below, share = share](int colour, int i) {
+            const NoisyAreas::Plane& gains = gains_[static_cast<std::size_t>(colour)];
+            return gains.row(above)[i] + share * (gains.row(below)[i] - gains.row(above)[i]);
+        };
+        const int even = colours[static_cast<std::size_t>(y % 2 * 2)];
+        const int odd = colours[static_cast<std::size_t>(y % 2 * 2 + 1)];
+        const auto white = static_cast<float>((1 << frame.depth) - 1);
+        std::uint16_t* const samples = frame.view().row(y);
+        const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(frame.width);
+        std::memcpy(line.data() + kSide / 2, samples, bytes);
+        for (int i = 0; i <= cols_; ++i) {
+            constexpr Lanes8 kOdd = {0, 1, 0, 1, 0, 1, 0, 1};
+            const Lanes8 evens = between_areas(gain(even, i - 1), gain(even, i));
+            const Lanes8 gains = evens + kOdd * (between_areas(gain(odd, i - 1), gain(odd, i)) - evens);
+            std::uint16_t* const eight = line.data() + i * kSide;
+            const Lanes8 clear = (to_lanes(vld1q_u16(eight)) + kBlack) * gains - kBlack;
+            vst1q_u16(eight, to_samples(limited(clear, 0, white)));
+        }
+        std::memcpy(samples, line.data() + kSide / 2, bytes);
+    }
+
+private:
+    void set(int x, int y, const Means& means, const std::array<int, 4>& places) {
+        const auto at = [&](const std::array<float, 4>& values, BayerChannel channel) {
+            return values[static_cast<std::size_t>(places[channel])];
+        };
+        constexpr float kRounding = 0.1f;
+        const float green = (at(means.light, kGreenOnRed) + at(means.light, kGreenOnBlue)) / 2;
+        const float red = at(means.light, kRed), blue = at(means.light, kBlue);
+        const float light = (red + 2 * green + blue) / 4 + kBlack;
+        light_.value.row(y)[x] = light;
+        light_.noise.row(y)[x] = (means.noise[0] + means.noise[1] + means.noise[2] + means.noise[3]) / 16 + kRounding;
+        const auto set_colour = [&](NoisyAreas& colour, float mean, float noise) {
+            colour.value.row(y)[x] = (mean - green) / light;
+            colour.noise.row(y)[x] = (noise + kRounding) / (light * light);
+        };
+        set_colour(red_, red, at(means.noise, kRed));
+        set_colour(blue_, blue, at(means.noise, kBlue));
+        gains_[0].row(y)[x] = red + kBlack;
+        gains_[1].row(y)[x] = green + kBlack;
+        gains_[2].row(y)[x] = blue + kBlack;
+    }
+
+    void calm_light() {
+        constexpr int kRounds = 3;
+        constexpr float kFarthest = 2; // deviations squared: faint textures differ by little more
+        calm_areas<1>({&light_}, cols_, rows_, kRounds, kFarthest,
+                      [&](int x, int y, int other_x, int other_y, float farthest) {
+                          return limited(1 - light_.apart(x, y, other_x, other_y) / farthest, 0, 1);
+                      });
+    }
+
+    // Areas of one colour may differ in their light, but those that do are seldom parts of one thing.
+    void calm_colours() {
+        constexpr int kRounds = 4;
+        constexpr float kFarthest = 4;
+        calm_areas<2>({&red_, &blue_}, cols_, rows_, kRounds, kFarthest,
+                      [&](int x, int y, int other_x, int other_y, float farthest) {
+                          const Lanes8 apart = red_.apart(x, y, other_x, other_y) + blue_.apart(x, y, other_x, other_y);
+                          const Lanes8 light = light_.value.at(x, y), other_light = light_.value.at(other_x, other_y);
+                          const Lanes8 darker = light < other_light ? light : other_light;
+                          return limited(1 - apart / farthest, 0, 1) * 2 * darker / (light + other_light);
+                      });
+    }
+
+    // They were the means until now.
+    void choose_gains(int y) {
+        for (int x = 0; x < cols_; ++x) {
+            const float light = light_.value.row(y)[x];
+            const float red = light * red_.value.row(y)[x], blue = light * blue_.value.row(y)[x]; // above green
+            const float green = light - (red + blue) / 4;
+            const float clear[] = {green + red, green, green + blue};
+            for (std::size_t i = 0; i < 3; ++i) gains_[i].row(y)[x] = std::max(clear[i], kBlack) / gains_[i].row(y)[x];
+        }
+        for (NoisyAreas::Plane& gains : gains_) gains.end_row(y);
+    }
+
+    int cols_;
+    int rows_;
+    NoisyAreas light_;
+    NoisyAreas red_, blue_;                // how far they stand above green, as shares of the light
+    std::vector<NoisyAreas::Plane> gains_; // of red, green and blue
+};
+
+} // namespace
+
+void dissolve_clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
+    const Clouds clouds(noisy, denoised);
+    parallel_ranges(denoised.height, 32, [&](int begin, int end) {
+        std::vector<std::uint16_t> line(clouds.line_length());
+        for (int y = begin; y < end; ++y) clouds.dissolve(denoised, y, line);
+    });
+}
+
+} // namespace nyxe

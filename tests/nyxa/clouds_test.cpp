@@ -1,0 +1,91 @@
+#include "nyxa/denoise/clouds.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "base/bayer.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWidth = 500, kHeight = 260; // the last areas are cut
+constexpr int kWall = 400;
+constexpr int kEdge = 250; // another wall begins here, within an area
+
+struct Frame {
+    std::vector<std::uint16_t> samples = std::vector<std::uint16_t>(kWidth * kHeight);
+    int bayer = ZBP_RGGB;
+    _tag_RAWImage record() {
+        return {.data = samples.data(),
+                .width = kWidth,
+                .height = kHeight,
+                .step = 2 * kWidth,
+                .depth = 14,
+                .bayer = bayer};
+    }
+};
+
+// Two walls under a gentle wave: clouds, if noise is far stronger, or else a texture. Values by channel.
+struct Walls {
+    std::array<float, 4> wave;
+    float noise;
+    std::array<float, 4> second; // the wall on the right
+    int bayer = ZBP_RGGB;
+};
+
+float wave(int x, int y) { return static_cast<float>(std::sin(x / 12.0) * std::cos(y / 13.0)); }
+
+// What is left of a channel's wave, as a share.
+double left_of_wave(const Walls& walls, BayerChannel channel) {
+    Frame noisy{.bayer = walls.bayer}, denoised = noisy;
+    std::mt19937 random(5);
+    std::normal_distribution<float> spread(0, walls.noise);
+    const std::array<int, 4> channels = bayer_channels(walls.bayer);
+    const auto channel_at = [&](int x, int y) {
+        return static_cast<std::size_t>(channels[static_cast<std::size_t>(y % 2 * 2 + x % 2)]);
+    };
+    const auto wall = [&](int x, int y) { return x < kEdge ? kWall : walls.second[channel_at(x, y)]; };
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            const float cloud = walls.wave[channel_at(x, y)] * wave(x, y);
+            denoised.record().view().at(x, y) = static_cast<std::uint16_t>(wall(x, y) + cloud + 0.5f);
+            noisy.record().view().at(x, y) = static_cast<std::uint16_t>(std::max(wall(x, y) + spread(random), 0.0f));
+        }
+    dissolve_clouds(noisy.record(), denoised.record());
+    double product = 0, power = 0;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            const float off = denoised.record().view().at(x, y) - wall(x, y);
+            EXPECT_LT(std::abs(off), 24 + 0.005f * wall(x, y)) << "at " << x << ", " << y;
+            if (channel_at(x, y) != static_cast<std::size_t>(channel)) continue;
+            product += wave(x, y) * off;
+            power += wave(x, y) * wave(x, y);
+        }
+    return product / power / walls.wave[static_cast<std::size_t>(channel)];
+}
+
+} // namespace
+
+TEST(Clouds, OfLightDissolveInTheNoiseAndEdgesStay) {
+    constexpr std::array<float, 4> kLight = {8, 8, 8, 8};
+    EXPECT_LT(left_of_wave({kLight, 80, {800, 800, 800, 800}}, kGreenOnRed), 0.5);
+    EXPECT_GT(left_of_wave({kLight, 8, {800, 800, 800, 800}}, kGreenOnRed), 0.9) << "a faint texture";
+    EXPECT_LT(left_of_wave({kLight, 80, {16000, 16000, 16000, 16000}}, kGreenOnRed), 0.5) << "beside a window";
+}
+
+TEST(Clouds, OfColourDissolveInTheNoiseAndColouredThingsStay) {
+    constexpr std::array<float, 4> kRedder = {600, 400, 400, 400};
+    for (int bayer = ZBP_RGGB; bayer <= ZBP_BGGR; ++bayer) {
+        SCOPED_TRACE(bayer);
+        EXPECT_LT(left_of_wave({{8, 0, 0, -8}, 80, kRedder, bayer}, kRed), 0.4);
+        EXPECT_LT(left_of_wave({{8, 0, 0, -8}, 80, kRedder, bayer}, kBlue), 0.4);
+    }
+    EXPECT_GT(left_of_wave({{8, 0, 0, -8}, 8, kRedder}, kRed), 0.8) << "a faint pattern";
+}
+
+} // namespace nyxe
