@@ -37,6 +37,8 @@ struct Row {
     float passing = 0; // the share of the picture that people who pass cover
     float sway = 0;    // how far everything swings, in pixels
     float blur = 0;    // within a frame, in pixels
+    float step = 0;    // forward, in percent
+    float rolling = 0; // while the rows are read, in pixels
     std::array<float, 4> black = {64, 64, 64, 64};
 };
 
@@ -95,6 +97,7 @@ void add_changes(std::vector<Row>& rows) {
         for (const float pixels : {3.0f, 6.0f})
             add("sway " + std::to_string(static_cast<int>(pixels)), [&](Row& row) { row.sway = pixels; });
         add("blur 10", [&](Row& row) { row.blur = 10; });
+        add("stepping, rolling", [&](Row& row) { row.step = 2, row.rolling = 4; });
         add("black 60", [&](Row& row) { row.black = {60, 60, 60, 60}; });
         add("black 64 65 66 63", [&](Row& row) { row.black = {64, 65, 66, 63}; });
         add("black 130", [&](Row& row) { row.black = {130, 130, 130, 130}; });
@@ -143,6 +146,8 @@ void print_row(const Row& row, cv::Size size, int camera_state, const std::strin
     settings.seed = row.seed;
     settings.shake = row.shake;
     settings.blur = row.blur;
+    settings.step = row.step / 100;
+    settings.rolling = row.rolling;
     settings.black_levels = row.black;
     const SimulatedCapture capture = simulate(make_scene(row, size), settings);
     SimulatedCapture frames = capture;

@@ -12,7 +12,10 @@ constexpr double kTurn = 0.02;
 constexpr double kStretch = 0.002; // zoom and shear
 constexpr double kPerspective = 0.003;
 constexpr double kRigidShare = 0.1; // of the last two, when the picture is taken to be rigid
+constexpr double kStep = 0.015;     // zoom, when somebody steps forward or the lens is focused
 constexpr double kOtherLens = 0.07; // of the shift: how far another lens tilts the picture more or less
+
+const Motion kZoom = {1, 0, 0, 0, 1, 0, 0, 0};
 
 } // namespace
 
@@ -69,14 +72,12 @@ Motion turned_camera(const Motion& about) {
     return turned_camera({about[2], about[5]}, std::atan2(about[3] - about[1], about[0] + about[4]));
 }
 
-MotionEquations::MotionEquations(double error, Freedom freedom, const Motion& expected) {
-    const auto expect = [&](const Motion& factors, double spread) {
-        add(factors, factors.dot(expected), std::pow(error / spread, 2));
-    };
+MotionEquations::MotionEquations(double error, Freedom freedom, const Motion& expected) : error_(error) {
+    const auto expect = [&](const Motion& factors, double spread) { this->expect(factors, expected, spread); };
     expect({0, 1, 0, -1, 0, 0, 0, 0}, kTurn);
     const double share = freedom == Freedom::kRigid ? kRigidShare : 1;
     expect({0, 1, 0, 1, 0, 0, 0, 0}, share * kStretch);
-    expect({1, 0, 0, 0, 1, 0, 0, 0}, share * kStretch);
+    expect(kZoom, freedom == Freedom::kRigid ? kStep : kStretch);
     expect({1, 0, 0, 0, -1, 0, 0, 0}, share * kStretch);
     // Where the camera turns further than expected, the picture tilts more. Lenses differ in how much, but not in the
     // direction.
@@ -85,6 +86,17 @@ MotionEquations::MotionEquations(double error, Freedom freedom, const Motion& ex
     const double x = shift > 0 ? expected[2] / shift : 1, y = shift > 0 ? expected[5] / shift : 0;
     expect({0, 0, -tilt * x, 0, 0, -tilt * y, x, y}, share * kPerspective + kOtherLens * shift);
     expect({0, 0, tilt * y, 0, 0, -tilt * x, -y, x}, share * kPerspective);
+}
+
+void MotionEquations::expect(const Motion& factors, const Motion& expected, double spread) {
+    add(factors, factors.dot(expected), std::pow(error_ / spread, 2));
+}
+
+void MotionEquations::keep_size(const Motion& expected) {
+    constexpr double kClear = 7; // errors
+    const double grown = kZoom.dot(solve() - expected);
+    const double variance = kZoom.dot(left_.inv(cv::DECOMP_CHOLESKY) * kZoom) * error_ * error_;
+    if (grown * grown <= kClear * kClear * variance) expect(kZoom, expected, kRigidShare * kStretch);
 }
 
 void MotionEquations::add(const Motion& factors, double value, double weight) {
@@ -103,7 +115,7 @@ double MotionEquations::error(const Motion& motion, const UnitPlane& plane) cons
             const Motion factors = shift_factors(motion, corner, direction);
             variance += factors.dot(covariance * factors) / 4;
         }
-    return plane.unit() * std::sqrt(variance);
+    return plane.unit() * error_ * std::sqrt(variance);
 }
 
 } // namespace nyxe::registration

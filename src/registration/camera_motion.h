@@ -69,7 +69,7 @@ Homography enlarged(const Homography& map, double times);
 
 // How far the picture may depart from what is expected.
 enum class Freedom {
-    kRigid, // it shifts and rolls, and tilts as the camera turns
+    kRigid, // it shifts and rolls, tilts as the camera turns, and grows when it steps forward
     kFull,  // it may also stretch and tilt by itself
 };
 
@@ -84,12 +84,18 @@ public:
     // The product of the factors and the motion is `value`.
     void add(const Motion& factors, double value, double weight = 1);
 
+    // Few hands step forward or back: unless the values clearly say so, the picture is as large as expected.
+    void keep_size(const Motion& expected);
+
     Motion solve() const;
 
     // How far that motion typically takes a corner of the plane astray.
     double error(const Motion& motion, const UnitPlane& plane) const;
 
 private:
+    void expect(const Motion& factors, const Motion& expected, double spread);
+
+    double error_;
     cv::Matx<double, 8, 8> left_ = cv::Matx<double, 8, 8>::zeros();
     Motion right_ = Motion::all(0);
 };

@@ -84,7 +84,8 @@ std::optional<TileRegistration::Found> TileRegistration::refine(const NoisePyram
         if (!left_out.empty()) found.passing = cv::countNonZero(left_out) / static_cast<double>(left_out.total());
         for (int step = 0; step < kMostSteps; ++step) {
             const Motion before = motion;
-            const MotionEquations equations = weigh(look(level, frame, before, left_out), expect(before, begun));
+            MotionEquations equations = weigh(look(level, frame, before, left_out), expect(before, begun));
+            equations.keep_size(turned_camera(before));
             motion = equations.solve();
             found.error = equations.error(motion, plane);
             if (!(plane.distance(motion, before) >= kSettled * (1 << level))) break;

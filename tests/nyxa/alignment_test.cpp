@@ -99,6 +99,15 @@ TEST(Alignment, ShakenExposuresRegisterOrAreGivenUp) {
     EXPECT_GE(good, all * 95 / 100) << "of " << all;
 }
 
+// Or one whose lens is focused meanwhile, with a shutter that rolls.
+TEST(Alignment, FollowsAHandThatStepsForward) {
+    for (const sim::Scene& scene : scenes()) {
+        const Bracket bracket(scene, {.rolling = 3, .step = 0.02f});
+        for (int exposure = 0; exposure < 2; ++exposure)
+            EXPECT_LT(bracket.corner_error(exposure).value_or(100), 1.5) << "exposure " << exposure;
+    }
+}
+
 // An even sky over an even field: nothing tells how far the camera has turned along the horizon.
 TEST(Alignment, NoExposureJumpsAlongAPlainHorizon) {
     sim::Scene scene;

@@ -16,6 +16,8 @@ TEST(Registration, FindsTheMotionFarOffAndInNoise) {
         {"still", kIdentity, 0, 0.1, 0.1},
         {"strongly shaken", camera_turn(size, 0.75, {130, -90}, 0.1), 0, 0.1, 0.2},
         {"strongly turned", hand_shake(size, 3, 10, 5), 0, 0.6, 0.5},
+        {"a step forward", {1.01, 0, -5.1, 0, 1.01, -3.8, 0, 0, 1}, 2, 0.3, 0.3},
+        {"a step back", {0.98, 0, 25, 0, 0.98, -2, 0, 0, 1}, 6, 0.6, 0.5},
     };
     for (const auto& c : cases) {
         const Registration registration(faint_image(size, kIdentity, c.noise, 1, c.contrast));

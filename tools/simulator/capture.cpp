@@ -62,7 +62,8 @@ cv::Point2f map(const cv::Matx33d& matrix, float x, float y) {
 }
 
 // A hand turns the camera more than it moves it, so that the border of the picture shifts further than its middle.
-cv::Matx33d hand_shake(const CaptureSettings& settings, int width, int height, int margin, std::uint64_t place) {
+cv::Matx33d hand_shake(const CaptureSettings& settings, int width, int height, int margin, std::uint64_t place,
+                       double zoom) {
     constexpr double kFocalLength = 0.75; // of the width, as most phones' main cameras have it
     constexpr double kMostAtBorder = 1.9; // times the shift of the middle
     float random[4];
@@ -77,8 +78,10 @@ cv::Matx33d hand_shake(const CaptureSettings& settings, int width, int height, i
     const cv::Matx33d about_x(1, 0, 0, 0, x[0], x[1], 0, -x[1], x[0]);
     const cv::Matx33d about_y(y[0], 0, y[1], 0, 1, 0, -y[1], 0, y[0]);
     const cv::Matx33d about_z(z[0], -z[1], 0, z[1], z[0], 0, 0, 0, 1);
-    const cv::Matx33d lens(focus, 0, width / 2.0, 0, focus, height / 2.0, 0, 0, 1);
-    return lens * about_x * about_y * about_z * lens.inv();
+    const auto lens = [&](double length) {
+        return cv::Matx33d(length, 0, width / 2.0, 0, length, height / 2.0, 0, 0, 1);
+    };
+    return lens(focus) * about_x * about_y * about_z * lens(focus * zoom).inv();
 }
 
 // The brightest frame that the hand holds still; the others are blurred.
@@ -100,6 +103,13 @@ Movement hand_movement(const CaptureSettings& settings, std::size_t frame, std::
     const float angle = 6.2832f * random(1), bend = 0.5f * (2 * random(2) - 1);
     const cv::Point2f way = cv::Point2f(std::cos(angle), std::sin(angle)) * length;
     return {way, cv::Point2f(-way.y, way.x) * bend};
+}
+
+// The hand goes on while the shutter rolls down the picture.
+cv::Point2f rolling_shutter(const CaptureSettings& settings, std::uint64_t place) {
+    float random[4];
+    normals(scramble(place), normal_table(), random);
+    return cv::Point2f(random[0], random[1]) * (0.7f * settings.rolling);
 }
 
 // The places along the movement, their mean at 0.
@@ -136,12 +146,13 @@ void visit(const Pose& pose, const Mover& mover, float time, const cv::Mat& pict
         left = std::min(left, at.x), right = std::max(right, at.x);
         top = std::min(top, at.y), bottom = std::max(bottom, at.y);
     }
-    const int x0 = std::clamp(static_cast<int>(left), 0, width), x1 = std::clamp(static_cast<int>(right) + 1, 0, width);
-    const int y0 = std::clamp(static_cast<int>(top), 0, height);
-    const int y1 = std::clamp(static_cast<int>(bottom) + 1, 0, height);
+    const auto edge = [&](float at, int most) { return std::clamp(static_cast<int>(at), 0, most); };
+    const float slack = std::hypot(pose.rolling.x, pose.rolling.y);
+    const int x0 = edge(left - slack, width), x1 = edge(right + slack + 1, width);
+    const int y0 = edge(top - slack, height), y1 = edge(bottom + slack + 1, height);
     parallel_rows(y1 - y0, x1 - x0, [&](int row) {
         for (int x = x0; x < x1; ++x) {
-            const cv::Point2f at = map(pose.to_scene, static_cast<float>(x), static_cast<float>(y0 + row)) - corner;
+            const cv::Point2f at = pose.in_scene(static_cast<float>(x), static_cast<float>(y0 + row), height) - corner;
             body(x, y0 + row, at);
         }
     });
@@ -163,6 +174,10 @@ CaptureSettings burst(int count, bool black_subtracted) {
     return settings;
 }
 
+cv::Point2f Pose::in_scene(float x, float y, int rows) const {
+    return map(to_scene, x, y) + rolling * (y / static_cast<float>(rows) - 0.5f);
+}
+
 SimulatedCapture::SimulatedCapture(const Scene& scene, const CaptureSettings& settings)
     : scene_(scene), white_balance_(settings.white_balance) {
     width = scene.width;
@@ -174,8 +189,9 @@ SimulatedCapture::SimulatedCapture(const Scene& scene, const CaptureSettings& se
     for (std::size_t i = 0; i < settings.exposures.size(); ++i) {
         const Exposure& exposure = settings.exposures[i];
         const std::uint64_t place = scramble((std::uint64_t{settings.seed} << 32) + i);
-        poses_.push_back({hand_shake(settings, width, height, scene.margin(), place), static_cast<float>(i),
-                          hand_movement(settings, i, place)});
+        const double way = static_cast<double>(i) / std::max(static_cast<double>(settings.exposures.size() - 1), 1.0);
+        poses_.push_back({hand_shake(settings, width, height, scene.margin(), place, 1 + settings.step * way),
+                          static_cast<float>(i), hand_movement(settings, i, place), rolling_shutter(settings, place)});
         tools::CapturedFrame frame;
         frame.ev = exposure.ev;
         frame.info = frame_info(settings, exposure);
@@ -196,7 +212,7 @@ cv::Mat SimulatedCapture::clean(const Pose& pose, const Movement& movement) cons
         float* row = out.ptr<float>(y);
         for (int x = 0; x < width; ++x) {
             const std::size_t colour = colours[position(x, y)];
-            cv::Point2f at = map(pose.to_scene, static_cast<float>(x), static_cast<float>(y));
+            cv::Point2f at = pose.in_scene(static_cast<float>(x), static_cast<float>(y), height);
             if (scene_.sway > 0) at = swung(at, scene_.sway, width, pose.time);
             float sum = 0;
             for (const cv::Point2f place : places)

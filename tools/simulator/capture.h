@@ -34,6 +34,8 @@ struct CaptureSettings {
     float shake = 6;                                      // typical shift between two frames, in pixels
     float turn = 0.05f;                                   // typical roll between two frames, in degrees
     float blur = 0;                                       // most that the hand moves within a frame, in pixels
+    float rolling = 0;                                    // how far it typically moves while the rows are read
+    float step = 0;                                       // forward: by this share the last frame shows all larger
     float falloff = 0.6f;                                 // a corner needs 1 + this as gain
     float noise = 1;                                      // factor on the variance of the noise; 0 for none
     float row_noise = 0;                                  // offsets of whole rows, beside the noise of a black sample
@@ -58,6 +60,10 @@ struct Pose {
     cv::Matx33d to_scene; // from pixels of the frame to pixels of the scene as a steady camera sees it
     float time = 0;       // in frames
     Movement movement;
+    cv::Point2f rolling; // how much further the last row sees the scene than the first one
+
+    // Where the scene shows a pixel of a frame with so many rows.
+    cv::Point2f in_scene(float x, float y, int rows) const;
 };
 
 class SimulatedCapture : public tools::Capture {

@@ -28,6 +28,9 @@ constexpr const char* kUsage = R"(usage: simulate OUT [OPTION VALUE]...
   --rows FACTOR    offsets of whole rows, beside the noise of a black sample (default 0)
   --shake PIXELS   typical shift between frames (default 6)
   --blur PIXELS    most that the hand moves within a frame; one bright frame stays sharp (default 0)
+  --turn DEGREES   typical roll between frames (default 0.05)
+  --step PERCENT   the hand steps forward, until it sees all that much larger (default 0)
+  --rolling PIXELS how far the hand moves while the rows of a frame are read (default 0)
   --moving 0|1     someone walks by with a lamp (default 1 in the street, else 0)
   --passing SHARE  people who cover that many percent of the picture walk by (default 0)
   --sway PIXELS    how far everything swings in the wind (default 0)
@@ -127,6 +130,9 @@ CaptureSettings make_settings(const Options& options) {
     settings.row_noise = options.number("--rows", settings.row_noise, 0.0f, 10.0f);
     settings.shake = options.number("--shake", settings.shake, 0.0f, 40.0f);
     settings.blur = options.number("--blur", settings.blur, 0.0f, 40.0f);
+    settings.turn = options.number("--turn", settings.turn, 0.0f, 5.0f);
+    settings.step = options.number("--step", 0.0f, 0.0f, 5.0f) / 100;
+    settings.rolling = options.number("--rolling", settings.rolling, 0.0f, 20.0f);
     settings.black_levels = black_levels(options);
     settings.seed = options.number("--seed", settings.seed, 0u, 0xFFFFFFFFu);
     return settings;
