@@ -43,6 +43,9 @@ public:
     // The mean of the frames merged so far, H x 3W u16: B, G and R.
     OclMem finish();
 
+    // Most memory of the GPU's own. To give it back takes a while.
+    std::vector<OclMem> largest() const { return {reference_.yuv, frame_.yuv, mean_.accum(), weight_.cells()}; }
+
     const OclMem& gray() const { return gray_; } // H/2 x W/2 u8: of the frame that was taken in last
     const OclMem& flow() const { return flow_; } // of the frame that was merged last
 

@@ -12,6 +12,8 @@ namespace {
 // its own, a GPU several together.
 WorkSize lines(const OclEnv& env, int wanted) { return {env.device().vendor == ocl::Vendor::kPocl ? 1 : wanted, 1}; }
 
+constexpr WorkSize kFinePatches = {16, 4}; // of which there are many: enough for a GPU's widest vectors
+
 } // namespace
 
 gpu::Patches MotionSearch::patches_of(int level) const {
@@ -43,8 +45,7 @@ void MotionSearch::OclBuildRefPyramid() {
     const gpu::Patches finest = patches_of(kFinest);
     ensure_size(env_, patchFlow_, finest.rows, 2 * finest.cols, Elem::kF32);
     ensure_size(env_, patchStart_, finest.rows, 2 * finest.cols, Elem::kF32);
-    for (OclMem* values : {&patchCost_, &patchTrust_})
-        ensure_size(env_, *values, finest.rows, finest.cols, Elem::kF32);
+    for (OclMem* values : {&patchCost_, &patchTrust_}) ensure_size(env_, *values, finest.rows, finest.cols, Elem::kF32);
 }
 
 void MotionSearch::OclBuildCurPyramid() {
@@ -118,7 +119,7 @@ void MotionSearch::OclPatchInverseSearch0() const {
     spread("Knl_patch_inverse_search_bwd_ver", patches.cols);
     spread("Knl_patch_inverse_search_fwd_ver", patches.cols);
     spread("Knl_patch_inverse_search_bwd0_1", patches.rows);
-    env_.launch("Knl_settle", kName, {patches.cols, patches.rows}, {16, 1}, l.reference, l.bordered, patches,
+    env_.launch("Knl_settle", kName, {patches.cols, patches.rows}, kFinePatches, l.reference, l.bordered, patches,
                 patchFlow_);
 }
 
@@ -171,10 +172,10 @@ void MotionSearch::OclSettleMotion(const std::optional<Homography>& camera) {
     if (camera) {
         cl_float8 motion;
         for (std::size_t i = 0; i < 8; ++i) motion.s[i] = static_cast<float>((*camera)[i] / (*camera)[8]);
-        env_.launch("Knl_follow_camera", "OclFollowCamera", each, {16, 1}, l.reference, l.bordered, patches, patchFlow_,
-                    motion);
+        env_.launch("Knl_follow_camera", "OclFollowCamera", each, kFinePatches, l.reference, l.bordered, patches,
+                    patchFlow_, motion);
     }
-    env_.launch("Knl_patch_trust", "OclPatchTrust", each, {16, 1}, l.reference, l.bordered, patches, patchFlow_,
+    env_.launch("Knl_patch_trust", "OclPatchTrust", each, kFinePatches, l.reference, l.bordered, patches, patchFlow_,
                 patchCost_);
     std::swap(patchCost_, patchTrust_);
     OclDensification(kFinest);

@@ -24,6 +24,8 @@ public:
     // `spare` is as large as the reference, and free to use.
     void OclNormalize(const OclMem& reference, const OclMem& spare, const OclMem& output) const;
 
+    const OclMem& accum() const { return accum_; }
+
 private:
     OclEnv& env_;
     const plexo_tuning& param_;

@@ -10,6 +10,7 @@
 #include "android/android_system.h"
 #include "base/legal_notice.h"
 #include "base/result.h"
+#include "base/worker.h"
 #include "plexo/driver.h"
 
 namespace nyxe {
@@ -17,10 +18,17 @@ namespace nyxe {
 struct plexo_context {
     std::unique_ptr<plexo::OclEnv> env;
     int demosaicMode = 0;
+    std::vector<plexo::OclMem> spent; // the largest images of the last run
+    Worker beside;                    // gives them back while the caller goes on
 
     bool open() {
         env = plexo::OclEnv::OclEnvCreate();
+        beside.open();
         return env != nullptr;
+    }
+
+    void give_back() {
+        beside.start([](void* images) { static_cast<std::vector<plexo::OclMem>*>(images)->clear(); }, &spent);
     }
 };
 
@@ -91,19 +99,23 @@ void plexo_merge_frames(const plexo::OclEnv& env, plexo::OclMfState& state, cons
 }
 
 // Whatever happens, the frames are the caller's again when it ends.
-class WaitForGpu {
+class EndOfRun {
 public:
-    explicit WaitForGpu(plexo::OclEnv& env) : env_(env) {}
-    WaitForGpu(const WaitForGpu&) = delete;
-    WaitForGpu& operator=(const WaitForGpu&) = delete;
-    ~WaitForGpu() { env_.finish(); }
+    explicit EndOfRun(plexo_context& context) : context_(context) {}
+    EndOfRun(const EndOfRun&) = delete;
+    EndOfRun& operator=(const EndOfRun&) = delete;
+    ~EndOfRun() {
+        context_.env->finish();
+        context_.give_back();
+    }
 
 private:
-    plexo::OclEnv& env_;
+    plexo_context& context_;
 };
 
-int run_on_gpu(plexo::OclEnv& env, const plexo::plexo_tuning& tuning, const plexo_param& param) {
-    const WaitForGpu wait(env);
+int run_on_gpu(plexo_context& context, const plexo::plexo_tuning& tuning, const plexo_param& param) {
+    plexo::OclEnv& env = *context.env;
+    const EndOfRun end(context);
     std::optional<plexo::OclMfState> state;
     {
         const StepTimer timer(param, "OclMfInit");
@@ -111,13 +123,13 @@ int run_on_gpu(plexo::OclEnv& env, const plexo::plexo_tuning& tuning, const plex
     }
     if (env.failed()) return kUnavailable; // most likely for want of memory
     plexo_merge_frames(env, *state, param);
-    const plexo::OclMem merged = [&] {
+    const plexo::OclMem merged = state->finish();
+    context.spent = state->largest();
+    state.reset(); // the frames are the caller's again
+    {
         const StepTimer timer(param, "normalize");
-        const plexo::OclMem mean = state->finish();
-        state.reset(); // hundreds of MiB: the driver gives them back once the GPU has done with them
         env.finish();
-        return mean;
-    }();
+    }
     const ocl::Mapped picture(env, merged, CL_MAP_READ);
     if (env.failed()) return kGpuFailed;
     if (param.finished != nullptr) param.finished(picture.view<std::uint16_t>(), param.userParam);
@@ -151,11 +163,15 @@ int plexo_process(plexo_param* param) {
     param->sensorGain *= 5.0f;
     plexo::plexo_tuning tuning;
     if (!is_complete(*param) || !plexo::plexo_set_tuning(tuning, *param)) return KEL_NYXE_ERR_INVALID_PARAM;
+    context->beside.wait();
     if (context->env == nullptr && !context->open()) return kUnavailable;
 
     tuning.demosaic = context->demosaicMode;
-    const int result = run_on_gpu(*context->env, tuning, *param);
-    if (result != KEL_NYXE_OK) context->env.reset(); // a GPU that failed once gets a fresh start with the next run
+    const int result = run_on_gpu(*context, tuning, *param);
+    if (result != KEL_NYXE_OK) { // a GPU that failed once gets a fresh start with the next run
+        context->beside.wait();
+        context->env.reset();
+    }
     return result;
 }
 
