@@ -110,6 +110,7 @@ int CaptureSession::process(const ProcessRequest& request) {
     dump_input_info({capture_, param_.cameramode, request.scene_mode, request.faces});
 
     capture_done_ = true;
+    tidying_.wait();
     struct CopiesUsedUp {
         ~CopiesUsedUp() {
             if (used) capture.clear();
@@ -118,12 +119,15 @@ int CaptureSession::process(const ProcessRequest& request) {
         bool used;
     } const used_up{capture_, hard_copy_};
     const int result = run(request);
-    // A context may wait for hours for its next capture. That one starts with a copy of a frame and a map of its size,
-    // which take this much.
-    return_spare_memory(std::size_t{4} * static_cast<std::size_t>(param_.width) *
+    tidying_.start([](void* session) { static_cast<CaptureSession*>(session)->return_memory(); }, this);
+    return result;
+}
+
+// A context may wait for hours for its next capture. That one starts with a copy of a frame.
+void CaptureSession::return_memory() {
+    return_spare_memory(std::size_t{2} * static_cast<std::size_t>(param_.width) *
                         static_cast<std::size_t>(param_.height));
     return_free_memory();
-    return result;
 }
 
 int CaptureSession::run(const ProcessRequest& request) {

@@ -63,6 +63,7 @@ int CaptureSession::pre_process() {
     if (!memory_.mapped()) return KEL_NYXE_ERR_NOT_READY;
     post_process();
     prepare_threads();
+    tidying_.open();
     if (!memory_.open_manager()) return KEL_NYXE_ERR_NO_MEMORY;
     const int result = Duskmerge_Init(memory_.manager(), engine_, param_);
     if (result != KEL_NYXE_OK) post_process();
@@ -71,6 +72,7 @@ int CaptureSession::pre_process() {
 
 int CaptureSession::post_process() {
     constexpr int kNotStarted = 1;
+    tidying_.wait();
     const int result = engine_ != nullptr ? Duskmerge_Uninit(memory_.manager(), engine_) : kNotStarted;
     const bool had_engine = std::exchange(engine_, nullptr) != nullptr;
     memory_.close_manager();

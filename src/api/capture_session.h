@@ -8,6 +8,7 @@
 #include "api/session.h"
 #include "api/working_memory.h"
 #include "base/records.h"
+#include "base/worker.h"
 #include "nyxa/engine.h"
 
 namespace nyxe {
@@ -30,6 +31,7 @@ private:
     bool fits_context(const OvlxImage& image) const;
     int check_capture(const ProcessRequest& request) const;
     int run(const ProcessRequest& request);
+    void return_memory();
     std::vector<_tag_RAWImage> frame_records(std::int32_t frame_tag) const;
 
     DSKMG_Param param_;
@@ -40,6 +42,7 @@ private:
     Engine* engine_ = nullptr;
     InputList capture_;
     bool capture_done_ = false; // the next frame added starts a new capture
+    Worker tidying_;            // gives memory back while the caller looks at the picture; the last member
 };
 
 } // namespace nyxe

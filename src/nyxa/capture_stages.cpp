@@ -63,8 +63,12 @@ void CaptureRun::make_gain_map() {
 }
 
 void CaptureRun::correct_exposures() {
+    // Merges on the processor need the map too. The GPU has one of its own.
+    const bool for_gpu = choose_merges(engine_, param_, set_.tuning)[0] == MergeMode::kPlexo;
+    if (for_gpu) gain_map_ = output_samples();
     make_gain_map();
     for (const _tag_RAWImage& frame : set_.hdr_frames) apply_lsc_digitalgain(frame, gain_map_);
+    if (for_gpu) gain_map_.release();
     corrected_ = true;
     passed(2);
 }
@@ -84,11 +88,9 @@ int CaptureRun::merge(std::function<void()> ready) {
                     .callback_parameter = this,
                     .digital_gain = 1,
                     .ready = std::move(ready)};
-    // The GPU has a map of its own, and little memory to spare meanwhile.
     const auto merge_by = [&](MergeMode mode) {
         if (mode == MergeMode::kPlexo) {
-            gain_map_.release();
-            return_spare_memory();
+            return_spare_memory();                         // the GPU needs so much
             noisy_merged_ = as_mat(set_.mf_frames.back()); // it has read them all when it hands over the merged one
         } else {
             if (gain_map_.empty()) make_gain_map();
