@@ -133,10 +133,10 @@ void CaptureRun::move_darker() {
     std::vector<cv::Mat> spares;
     for (std::size_t i = 1; i < set_.mf_frames.size(); ++i)
         if (set_.mf_frames[i].data != noisy_merged().data) spares.push_back(as_mat(set_.mf_frames[i]));
-    moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
     // The denoiser has had only the exposure next to the reference.
-    if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && moved_.size() > 1))
-        calm_darkest(*bracket_, moved_, reference().depth, set_.tuning);
+    const bool several = bracket_->exposures.size() > 2;
+    if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)) calm_darkest(set_.frames[0], set_.tuning);
+    moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
     share_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     uncover_windows(moved_, bracket_->exposures);
     settle_swaying_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);

@@ -74,13 +74,20 @@ private:
         low = result;
     }
 
+    static std::int16_t cap(std::int16_t value, std::int16_t limit) {
+        const std::int16_t below = value < limit ? value : limit;
+        const auto floor = static_cast<std::int16_t>(-limit);
+        return below > floor ? below : floor;
+    }
+
+    // Detail from twice the limit on is none, and stays as it is: edges keep their height.
     static void collect_noise(const Row& from, const Row& low, std::int16_t limit, NoiseRow& noise) {
         NoiseRow result;
         for (int x = 0; x < kTile; ++x) {
             const auto detail = static_cast<std::int16_t>(from[x] - low[x]);
-            const std::int16_t capped = detail < limit ? detail : limit;
-            const auto floor = static_cast<std::int16_t>(-limit);
-            result[x] = static_cast<std::int16_t>(noise[x] + (capped > floor ? capped : floor));
+            const std::int16_t weak = cap(detail, limit);
+            const std::int16_t strong = cap(static_cast<std::int16_t>(detail - weak), limit);
+            result[x] = static_cast<std::int16_t>(noise[x] + weak - strong);
         }
         noise = result;
     }

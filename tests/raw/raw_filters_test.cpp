@@ -109,7 +109,7 @@ TEST(WaveletDenoise, GainsFourDecibelsAndKeepsEdges) {
     RecordProperty("gain_db", std::to_string(gain));
     EXPECT_GT(gain, 4);
     const auto step = [](const cv::Mat& image) { return cv::mean(image.col(192))[0] - cv::mean(image.col(190))[0]; };
-    EXPECT_GT(step(frame), 0.93 * step(clean));
+    EXPECT_GT(step(frame), 0.98 * step(clean));
 }
 
 TEST(WaveletDenoise, WhiteBesideBlackStaysWhite) {

@@ -11,7 +11,7 @@ namespace nyxe {
 
 namespace {
 
-constexpr float kNoiseDeviations = 0.25f;
+constexpr float kNoiseDeviations = 0.8f;
 
 // The less light, the more the shadows are lifted, in stops.
 float range_by_light(std::uint32_t lux_index) {

@@ -93,11 +93,9 @@ void take_merged_alone(const Exposure& merged, ToneMap& tone, cv::Mat& fused) {
 
 } // namespace
 
-void calm_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
-                  const effect_param& tuning) {
-    if (!use_darkest(bracket, tuning)) return;
-    cv::Mat darkest = darker[0];
-    wavelet_denoise_by_noise(darkest, kNoiseDeviations * tuning.wavelet_threshold, depth);
+void calm_darkest(const _tag_RAWImage& darkest, const effect_param& tuning) {
+    cv::Mat samples = as_mat(darkest);
+    wavelet_denoise_by_noise(samples, kNoiseDeviations * tuning.wavelet_threshold, darkest.depth);
 }
 
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,

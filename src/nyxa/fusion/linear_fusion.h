@@ -21,12 +21,12 @@ struct DarkerExposures {
     MovedLights lights;      // between them and the reference
 };
 
-// `darker` are the aligned frames below the reference, whose samples are rewritten. No denoiser has seen the darkest:
-// this takes its noise.
-void calm_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
-                  const effect_param& tuning);
+// Takes the noise of the darkest exposure, which no denoiser has seen. That comes before it is moved: what lies between
+// two samples has less noise, but blotches as strong as before.
+void calm_darkest(const _tag_RAWImage& darkest, const effect_param& tuning);
 
-// Brings it to its scale, which can be done before people are found.
+// `darker` are the aligned frames below the reference, whose samples are rewritten. Brings the darkest to its scale,
+// which can be done before people are found.
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
                      const effect_param& tuning);
 

@@ -58,8 +58,8 @@ public:
         aligned.bracket.masks = calc_ghost_area(aligned.bracket.exposures, tuning_, reference().totalGain);
         aligned.bracket.masks.moved = aligned.bracket.masks.ghosts; // no light is brought back to its place
         std::vector<cv::Mat> spares;
+        if (noisy_) calm_darkest(frames_[0], tuning_);
         aligned.darker = raw_warp(frames_, aligned.bracket.exposures, spares);
-        if (noisy_) calm_darkest(aligned.bracket, aligned.darker, kBits, tuning_);
         uncover_windows(aligned.darker, aligned.bracket.exposures);
         mend_bright_ghosts(aligned.darker, aligned.bracket.masks.bright_ghosts, capture_.bayer, tuning_, spares[0]);
         return aligned;
