@@ -83,7 +83,7 @@ void OclResizeRescale_32fc2(OclEnv& env, const OclMem& from, const OclMem& to, F
 }
 
 void OclBoxC2(OclEnv& env, const OclMem& to, const OclMem& from, float scale) {
-    constexpr int kFloatsEach = 8; // of a work item in each of two rows
+    constexpr int kFloatsEach = 16; // of a work item in each of two rows
     env.launch("Knl_BoxC2", "OclBoxC2", {(to.cols + kFloatsEach - 1) / kFloatsEach, (to.rows + 1) / 2}, {64, 4}, from,
                shape_of(from, 2), to, shape_of(to, 2), scale);
 }

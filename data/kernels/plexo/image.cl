@@ -91,18 +91,24 @@ float16 field_row(global const float* row, int x, int width) {
     return (float16)(points[0], points[1], points[2], points[3], points[4], points[5], points[6], points[7]);
 }
 
-// Of the points x - 2 to x + 5: the means at the four points that lie around x and x + 1 in a field twice as fine.
-float8 finer_means(float16 p) {
-    const float4 before = p.s0123, left = p.s2345, here = p.s4567, right = p.s6789, after = p.s89ab;
+// The means at the two points that lie around each of two in a field twice as fine, in the order of the field. The
+// others are those before and behind them.
+float8 finer_means(float4 before, float4 left, float4 here, float4 right, float4 after) {
     const float4 first = 0.25f * before + 1.75f * left + 2.0f * here + right;
     const float4 second = left + 2.0f * here + 1.75f * right + 0.25f * after;
     return (float8)(first.lo, second.lo, first.hi, second.hi);
 }
 
+// The same around the four in the middle of eight.
+float16 finer_row(float16 p) {
+    return (float16)(finer_means(p.s0123, p.s2345, p.s4567, p.s6789, p.s89ab),
+                     finer_means(p.s4567, p.s6789, p.s89ab, p.sabcd, p.scdef));
+}
+
 // Makes a field of two floats twice as fine, bilinear, and takes the mean of 5 x 5 points there: in each direction that
-// comes to the same weights of four points. Four points of two rows a work item.
+// comes to the same weights of four points. Eight points of two rows a work item.
 kernel void Knl_BoxC2(global const float* from, Shape from_shape, global float* to, Shape to_shape, float scale) {
-    const int x = get_global_id(0) * 2;
+    const int x = get_global_id(0) * 4;
     const int y = get_global_id(1);
     if (2 * x >= to_shape.cols || 2 * y >= to_shape.rows) return;
 
@@ -112,6 +118,6 @@ kernel void Knl_BoxC2(global const float* from, Shape from_shape, global float* 
     const float16 upper = 0.25f * rows[0] + 1.75f * rows[1] + 2.0f * rows[2] + rows[3];
     const float16 lower = rows[1] + 2.0f * rows[2] + 1.75f * rows[3] + 0.25f * rows[4];
     global float* out = to + 2 * y * to_shape.pitch + 4 * x;
-    vstore8(finer_means(upper) * (scale / 25.0f), 0, out); // rows end with room for four points
-    if (2 * y + 1 < to_shape.rows) vstore8(finer_means(lower) * (scale / 25.0f), 0, out + to_shape.pitch);
+    vstore16(finer_row(upper) * (scale / 25.0f), 0, out); // rows end with room for eight points
+    if (2 * y + 1 < to_shape.rows) vstore16(finer_row(lower) * (scale / 25.0f), 0, out + to_shape.pitch);
 }

@@ -101,8 +101,8 @@ short16 four_cells(Pixels own0, Pixels change0, Pixels own1, Pixels change1, Cel
 
 // Brings one frame into the mean, which is one of `count` frames then: `weight` / 1024 of the frame where the flow
 // found the pixel, the rest of the reference. The mean begins with the second frame. Flow and weight hold for a whole 2
-// x 2 cell. A work item takes two cells of a row, whose end has room for both. What it merges goes to `cells`, too, if
-// `wanted`.
+// x 2 cell. A work item takes four cells of a row, whose end has room for them all. What it merges goes to `cells`,
+// too, if `wanted`.
 kernel void Knl_Fusion_25(global const short* frame, global const short* reference, global const float* flow,
                           global const ushort* weight, global const float* noise, NoiseModel model, global ushort* mean,
                           MergeShapes shapes, int count, CellColours colours, global short* cells, int wanted) {
