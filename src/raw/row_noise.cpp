@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <numeric>
+#include <vector>
 
 #include "base/parallel.h"
 #include "raw/raw_scale.h"
@@ -179,7 +180,7 @@ void subtract(const _tag_RAWImage& frame, const std::vector<float>& offsets, flo
 
 } // namespace
 
-bool calm_row_noise(const std::vector<_tag_RAWImage>& frames) {
+bool calm_row_noise(std::span<const _tag_RAWImage> frames) {
     constexpr float kPlain = 1.5f; // times what the samples' own noise makes of even rows
     std::vector<Rows> rows;
     for (const _tag_RAWImage& frame : frames) {

@@ -76,10 +76,11 @@ TEST(Preprocess, KeepsTheBlackLevelsThatTheCameraReports) {
     };
     for (const Case& expected :
          {Case{544, {}}, Case{1625, {}}, Case{1633, {}}, Case{1634, {}}, Case{514, {6, 2, 2, 6}}}) {
-        sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528));
+        sim::CaptureSettings settings;
+        std::copy(reported.begin(), reported.end(), settings.black_levels.begin());
+        sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528), settings);
         FrameSet set;
         set.frames = capture.records();
-        for (_tag_RAWImage& frame : set.frames) std::copy(reported.begin(), reported.end(), frame.black_level);
         DSKMG_Param param = parameters();
         param.cameramode = expected.mode;
         ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);

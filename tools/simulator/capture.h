@@ -39,6 +39,8 @@ struct CaptureSettings {
     float falloff = 0.6f;                                 // a corner needs 1 + this as gain
     float noise = 1;                                      // factor on the variance of the noise; 0 for none
     float row_noise = 0;                                  // offsets of whole rows, beside the noise of a black sample
+    float black_drift = 0;                                // of the sensor's black between frames, in 10-bit units
+    float flicker = 0;                                    // of lamps on the mains: most that a row is brighter
     std::array<float, 3> white_balance = {1.9f, 1, 1.6f}; // R, G, B
     int lux_index = 420;
     std::uint32_t seed = 1;

@@ -26,6 +26,8 @@ constexpr const char* kUsage = R"(usage: simulate OUT [OPTION VALUE]...
   --padding N      unused samples after each row (default 0)
   --noise FACTOR   on the variance of the noise (default 1)
   --rows FACTOR    offsets of whole rows, beside the noise of a black sample (default 0)
+  --drift LEVELS   how far black typically lies from what is reported, another way in each frame (default 0)
+  --flicker SHARE  by how much lamps on the mains brighten some rows and darken others (default 0)
   --shake PIXELS   typical shift between frames (default 6)
   --blur PIXELS    most that the hand moves within a frame; one bright frame stays sharp (default 0)
   --turn DEGREES   typical roll between frames (default 0.05)
@@ -128,6 +130,8 @@ CaptureSettings make_settings(const Options& options) {
     settings.padding = options.number("--padding", settings.padding, 0, 4096);
     settings.noise = options.number("--noise", settings.noise, 0.0f, 100.0f);
     settings.row_noise = options.number("--rows", settings.row_noise, 0.0f, 10.0f);
+    settings.black_drift = options.number("--drift", settings.black_drift, 0.0f, 64.0f);
+    settings.flicker = options.number("--flicker", settings.flicker, 0.0f, 1.0f);
     settings.shake = options.number("--shake", settings.shake, 0.0f, 40.0f);
     settings.blur = options.number("--blur", settings.blur, 0.0f, 40.0f);
     settings.turn = options.number("--turn", settings.turn, 0.0f, 5.0f);

@@ -47,19 +47,24 @@ void expose(const cv::Mat& clean, const CaptureSettings& settings, float gain, s
     const float read = (0.04f * settings.sensor_gain * settings.sensor_gain + 2) * settings.noise;
     const float row_noise = settings.row_noise * std::sqrt(read);
     const float* table = normal_table();
+    float random_frame[4];
+    normals(scramble(place ^ 0xF), table, random_frame);
+    const float drift = settings.black_drift * random_frame[0], phase = 3 * random_frame[1];
     parallel_rows(height, width, [&](int y) {
         const float* light = clean.ptr<float>(y);
         std::uint16_t* out = frame.row(y);
         float random[4] = {};
         normals(scramble(~place) + static_cast<std::uint64_t>(y), table, random);
-        const float offset = row_noise * random[0];
+        const float offset = drift + row_noise * random[0];
+        constexpr float kBands = 3.3f * 6.2832f; // while the frame is read
+        const float lit = gain * (1 + settings.flicker * std::sin(phase + kBands * static_cast<float>(y) / height));
         for (int x = 0; x < width; ++x) {
             if (x % 4 == 0)
                 normals(scramble(place + static_cast<std::uint64_t>(y)) + static_cast<std::uint64_t>(x), table, random);
             const float radius = squared_radius(static_cast<float>(x), static_cast<float>(y), width, height);
             const int channel = channels[position(x, y)];
             const auto black = static_cast<float>(blacks[position(x, y)]);
-            const float signal = light[x] * gain * (1023 - black / unit) / lens_gain(settings.falloff, channel, radius);
+            const float signal = light[x] * lit * (1023 - black / unit) / lens_gain(settings.falloff, channel, radius);
             const float noisy = signal + offset + random[x % 4] * std::sqrt(shot * signal + read);
             out[x] = static_cast<std::uint16_t>(std::clamp(noisy * unit + black + 0.5f, 0.0f, white));
         }

@@ -8,11 +8,10 @@
 #include "base/parallel.h"
 #include "base/spare_memory.h"
 #include "nyxa/prepare/middle_exposure.h"
+#include "nyxa/prepare/sensor_faults.h"
 #include "raw/exposures.h"
 #include "raw/frame_selection.h"
-#include "raw/glowing_samples.h"
 #include "raw/raw_scale.h"
-#include "raw/row_noise.h"
 
 namespace nyxe {
 
@@ -135,14 +134,12 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     set.tuning = config_ny_param(param, frames);
     if (set.tuning.ignore_digital_gain != 0)
         for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
+    const int step = 1 << (kWorkingBits - frames[0].depth);
     bring_to_working_bits(frames);
     adjust_lsc_table(param.lensShading, set.tuning.lsc_strength);
     adjust_blacklevel(frames, set.tuning);
     if (result != KEL_NYXE_OK) return result;
-    const int glowing = calm_glowing_samples(frames, bracket.burst);
-    logPrint(PRAX_qv::kInfo, "%d samples glow", glowing);
-    if (calm_row_noise({frames.end() - bracket.burst, frames.end()}))
-        logPrint(PRAX_qv::kInfo, "rows had offsets of their own");
+    mend_sensor_faults(frames, bracket.burst, step);
 
     const bool joined = arrange_middle_exposure(frames, bracket, param);
     set.mf_frames.assign(frames.end() - bracket.burst - joined, frames.end());

@@ -1,0 +1,122 @@
+#include "raw/black_levels.h"
+
+#include <cmath>
+#include <numeric>
+
+#include "base/parallel.h"
+#include "raw/raw_scale.h"
+
+namespace nyxe {
+
+namespace {
+
+// How far the darkest place of 3 x 3 blocks surely lies below black, by position of the Bayer cell.
+std::array<float, 4> below_black(const BlockMeans& blocks) {
+    constexpr float kLeast = 1.5f; // deviations of a block: the nine have a third of it, and the darkest is no chance
+    std::array<float, 4> below;
+    for (std::size_t position = 0; position < 4; ++position) {
+        std::vector<float> differences;
+        float darkest = 1e9f;
+        for (int y = 0; y + 3 <= blocks.rows; ++y)
+            for (int x = 0; x + 3 <= blocks.cols; ++x) {
+                float sum = 0;
+                for (int i = 0; i < 9; ++i) sum += blocks.at(x + i % 3, y + i / 3)[position];
+                darkest = std::min(darkest, sum / 9);
+                differences.push_back(std::abs(blocks.at(x, y)[position] - blocks.at(x, y + 1)[position]));
+            }
+        const float noise = 1.05f * quantile(std::move(differences), 0.5f); // from the median difference of two
+        below[position] = std::max(-darkest - kLeast * noise, 0.0f);
+    }
+    return below;
+}
+
+// The normal distribution.
+double density(double x) { return std::exp(-x * x / 2) / std::sqrt(2 * CV_PI); }
+double share_below(double x) { return std::erfc(-x / std::sqrt(2.0)) / 2; }
+
+// How far the middle lies above what `share` of all are below.
+double value_above(double share) {
+    double low = -5, high = 5;
+    while (high - low > 1e-4) (share_below(-(low + high) / 2) > share ? low : high) = (low + high) / 2;
+    return low;
+}
+
+// What the places tell where about half of the noise is cut off at 0.
+struct ClippedNoise {
+    float deviation = 0; // none without such places
+    float black = 0;     // where the darkest of them lie
+};
+
+// A place tells by how many samples are at 0, and by how bright the others are. `cut` is where samples begin.
+ClippedNoise measure_clipped_noise(const _tag_RAWImage& frame, double cut) {
+    constexpr int kWidth = 64, kHeight = 32;
+    constexpr double kLeast = 0.3, kMost = 0.7, kSamples = kWidth * kHeight / 4;
+    std::vector<float> deviations, levels;
+    for (int top = 0; top + kHeight <= frame.height; top += 4 * kHeight) // a quarter of them are enough
+        for (int left = 0; left + kWidth <= frame.width; left += kWidth)
+            for (int position = 0; position < 4; ++position) {
+                int clipped = 0, sum = 0;
+                for (int y = top + position / 2; y < top + kHeight; y += 2) {
+                    const std::uint16_t* samples = frame.view().row(y) + left + position % 2;
+                    for (int x = 0; x < kWidth; x += 2) {
+                        clipped += samples[x] == 0;
+                        sum += samples[x];
+                    }
+                }
+                const double share = clipped / kSamples;
+                if (share < kLeast || share > kMost) continue;
+                const double middle = value_above(share); // of the noise, in deviations above the cut
+                const double above = sum / kSamples - cut * (1 - share);
+                deviations.push_back(static_cast<float>(above / (middle * share_below(middle) + density(middle))));
+                levels.push_back(static_cast<float>(cut + middle * deviations.back()));
+            }
+    constexpr float kDark = 0.25f; // whatever else the scene shows there makes both more
+    return {quantile(std::move(deviations), kDark), std::max(quantile(std::move(levels), kDark), 0.0f)};
+}
+
+// All but the samples at 0.
+void raise(_tag_RAWImage& frame, int by) {
+    const int white = static_cast<int>(white_level(frame.depth));
+    parallel_rows(frame.height, frame.width, [&](int y) {
+        std::uint16_t* row = frame.view().row(y);
+        for (int x = 0; x < frame.width; ++x)
+            row[x] = static_cast<std::uint16_t>(row[x] == 0 ? 0 : std::min(row[x] + by, white));
+    });
+    for (std::uint32_t& level : frame.black_level) level += static_cast<std::uint32_t>(by);
+}
+
+} // namespace
+
+int lower_black_levels(std::span<_tag_RAWImage> frames, std::span<const BlockMeans> blocks) {
+    std::array<float, 4> sums = {};
+    for (const BlockMeans& means : blocks) {
+        const std::array<float, 4> below = below_black(means);
+        std::transform(below.begin(), below.end(), sums.begin(), sums.begin(), std::plus<>());
+    }
+    int most = 0;
+    for (std::size_t position = 0; position < 4; ++position) {
+        const auto by = static_cast<std::uint32_t>(sums[position] / static_cast<float>(frames.size()));
+        for (_tag_RAWImage& frame : frames) frame.black_level[position] -= std::min(by, frame.black_level[position]);
+        most = std::max(most, static_cast<int>(by));
+    }
+    return most;
+}
+
+bool raise_clipped_noise(std::span<_tag_RAWImage> frames, int step) {
+    const _tag_RAWImage& darkest = frames[0];
+    const double cut = step / 2.0;
+    const ClippedNoise found = measure_clipped_noise(darkest, cut);
+    if (found.deviation <= 0) return false;
+    for (_tag_RAWImage& frame : frames) {
+        // A camera that reports 0 is taken for one that says nothing, and gets the usual level.
+        for (std::uint32_t& level : frame.black_level)
+            if (2 * found.black < static_cast<float>(level)) level = static_cast<std::uint32_t>(found.black);
+        const double black = std::accumulate(frame.black_level, frame.black_level + 4, 0.0) / 4;
+        const double noise = found.deviation * frame.sensorGain / darkest.sensorGain, end = (cut - black) / noise;
+        const int by = static_cast<int>(std::lround(noise * density(end) / share_below(end) - black));
+        if (end > -2 && by > 0) raise(frame, by);
+    }
+    return true;
+}
+
+} // namespace nyxe

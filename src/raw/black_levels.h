@@ -1,0 +1,20 @@
+// Whether black lies where the camera says, and what a sensor loses whose noise ends there.
+#pragma once
+
+#include <span>
+
+#include "base/records.h"
+#include "raw/block_means.h"
+
+namespace nyxe {
+
+// Nothing is darker than black: where a large place of frames of one exposure surely is, their black levels are
+// lowered to it. Returns the most by which one went down.
+int lower_black_levels(std::span<_tag_RAWImage> frames, std::span<const BlockMeans> blocks);
+
+// A sensor that has black at 0 cuts off the lower half of the noise in the dark, and what is left is too bright there.
+// Raises the frames and their black levels, all but the samples at 0: then those stand for the noise that was cut. The
+// darkest exposure comes first; `step` is the least difference between two samples. Returns whether there was any.
+bool raise_clipped_noise(std::span<_tag_RAWImage> frames, int step);
+
+} // namespace nyxe

@@ -1,0 +1,34 @@
+// The brightness of a frame in some 32 by 24 blocks, from an eighth of its samples.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "base/records.h"
+
+namespace nyxe {
+
+struct BlockMeans {
+    explicit BlockMeans(const _tag_RAWImage& frame);
+
+    const std::array<float, 4>& at(int x, int y) const { return means[static_cast<std::size_t>(y * cols + x)]; }
+
+    float light(std::size_t block) const {
+        const std::array<float, 4>& mean = means[block];
+        return (mean[0] + mean[1] + mean[2] + mean[3]) / 4;
+    }
+
+    int cols = 0, rows = 0;
+    std::vector<std::array<float, 4>> means; // above black, by position of the Bayer cell
+};
+
+// The value that `share` of them don't reach; 0 for none.
+inline float quantile(std::vector<float> values, float share) {
+    if (values.empty()) return 0;
+    const auto at = values.begin() + static_cast<std::ptrdiff_t>(share * static_cast<float>(values.size() - 1));
+    std::nth_element(values.begin(), at, values.end());
+    return *at;
+}
+
+} // namespace nyxe

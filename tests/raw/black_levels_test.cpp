@@ -1,0 +1,68 @@
+#include "raw/black_levels.h"
+
+#include <gtest/gtest.h>
+
+#include <opencv2/core.hpp>
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWidth = 1024, kHeight = 512, kStep = 16;
+constexpr double kNoise = 60;
+
+// Four fields beside each other, as a sensor of 10 bits gives them at 14.
+struct Frame {
+    cv::Mat samples;
+    _tag_RAWImage record;
+
+    Frame(double black, std::uint32_t reported, const std::array<double, 4>& light) {
+        cv::theRNG().state = 9;
+        cv::Mat exact(kHeight, kWidth, CV_64FC1);
+        cv::randn(exact, black, kNoise);
+        for (int i = 0; i < 4; ++i) exact(field(i)) += light[static_cast<std::size_t>(i)];
+        exact.convertTo(samples, CV_16UC1, 1.0 / kStep); // rounds, and ends at 0
+        samples *= kStep;
+        record.data = samples.ptr<std::uint16_t>();
+        record.width = kWidth;
+        record.height = kHeight;
+        record.step = 2 * kWidth;
+        record.depth = 14;
+        record.sensorGain = 16;
+        std::fill_n(record.black_level, 4, reported);
+    }
+    static cv::Rect field(int i) { return {i * kWidth / 4, 0, kWidth / 4, kHeight}; }
+    double light(int i) const { return cv::mean(samples(field(i)))[0] - record.black_level[0]; }
+};
+
+} // namespace
+
+TEST(BlackLevels, GoDownToTheDarkestPlace) {
+    struct Case {
+        double black;
+        std::uint32_t reported, least, most;
+    };
+    for (const Case& c : {Case{1024, 1024, 1024, 1024}, {990, 1024, 985, 1005}, {1060, 1024, 1024, 1024}}) {
+        Frame frame(c.black, c.reported, {0, 100, 500, 2000});
+        const BlockMeans blocks(frame.record);
+        lower_black_levels({&frame.record, 1}, {&blocks, 1});
+        for (const std::uint32_t level : frame.record.black_level) {
+            EXPECT_GE(level, c.least) << c.black;
+            EXPECT_LE(level, c.most) << c.black;
+        }
+    }
+}
+
+TEST(BlackLevels, ClippedNoiseMakesNoLight) {
+    const std::array<double, 4> light = {0, 30, 120, 2000};
+    for (const std::uint32_t reported : {0, 1024}) {
+        Frame frame(0, reported, light);
+        EXPECT_TRUE(raise_clipped_noise({&frame.record, 1}, kStep));
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(frame.light(i), light[static_cast<std::size_t>(i)], 6) << reported;
+    }
+
+    Frame usual(1024, 1024, light);
+    EXPECT_FALSE(raise_clipped_noise({&usual.record, 1}, kStep));
+}
+
+} // namespace nyxe

@@ -1,0 +1,91 @@
+#include "raw/frame_levels.h"
+
+#include <functional>
+
+#include <gtest/gtest.h>
+
+#include <opencv2/core.hpp>
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWidth = 1024, kHeight = 768, kFrames = 4;
+constexpr double kBlack = 1024;
+
+using Light = std::function<double(double light, int frame, double x, double y)>; // both go from 0 to 1
+
+// A noisy wall with 8 x 6 fields, from dark to bright.
+struct Burst {
+    std::vector<cv::Mat> samples;
+    std::vector<_tag_RAWImage> frames;
+
+    explicit Burst(const Light& light) {
+        cv::theRNG().state = 3;
+        for (int i = 0; i < kFrames; ++i) {
+            cv::Mat frame(kHeight, kWidth, CV_32FC1);
+            cv::randn(frame, 0.5, 50);
+            for (int y = 0; y < kHeight; ++y)
+                for (int x = 0; x < kWidth; ++x)
+                    frame.at<float>(y, x) +=
+                        static_cast<float>(kBlack + light(field(x, y), i, static_cast<double>(x) / kWidth,
+                                                          static_cast<double>(y) / kHeight));
+            samples.emplace_back();
+            frame.convertTo(samples.back(), CV_16UC1);
+            _tag_RAWImage record;
+            record.data = samples.back().ptr<std::uint16_t>();
+            record.width = kWidth;
+            record.height = kHeight;
+            record.step = 2 * kWidth;
+            record.depth = 14;
+            std::fill_n(record.black_level, 4, static_cast<std::uint32_t>(kBlack));
+            frames.push_back(record);
+        }
+    }
+
+    static double field(int x, int y) { return 60 + 150 * ((x / 128 * 5 + y / 128 * 3) % 8); }
+
+    bool level() { return level_frames(frames, std::vector<BlockMeans>(frames.begin(), frames.end())); }
+
+    // The most by which a field differs between two frames, beside its light.
+    double difference() const {
+        double most = 0;
+        for (int y = 0; y < kHeight; y += 128)
+            for (int x = 0; x < kWidth; x += 128)
+                for (const cv::Mat& frame : samples) {
+                    const cv::Rect place(x, y, 128, 128);
+                    const double more = cv::mean(frame(place))[0] - cv::mean(samples[0](place))[0];
+                    most = std::max(most, std::abs(more) / (field(x, y) + 60));
+                }
+        return most;
+    }
+};
+
+} // namespace
+
+TEST(FrameLevels, DriftingBlackAndFlickeringLampsAreEvenedOut) {
+    const Light changes[] = {
+        [](double light, int i, double, double) { return light + 20 * (i % 3); },
+        [](double light, int i, double, double) { return light * (1 + 0.1 * (i % 3)); },
+        [](double light, int i, double, double y) { return light * (1 + 0.15 * std::sin(2 * i + 18 * y)); },
+    };
+    for (const Light& change : changes) {
+        Burst burst(change);
+        EXPECT_GT(burst.difference(), 0.1);
+        EXPECT_TRUE(burst.level());
+        EXPECT_LT(burst.difference(), 0.04);
+    }
+}
+
+TEST(FrameLevels, EvenFramesStayWhateverMoves) {
+    const auto even = [](double light, int, double, double) { return light; };
+    const auto passing = [](double light, int i, double x, double y) {
+        return x > 0.1 * i && x < 0.1 * i + 0.4 && y > 0.2 ? 40 : light;
+    };
+    for (const Light& scene : {Light(even), Light(passing)}) {
+        Burst burst(scene);
+        EXPECT_FALSE(burst.level());
+    }
+}
+
+} // namespace nyxe
