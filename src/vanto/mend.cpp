@@ -12,6 +12,14 @@ constexpr int kReach = 3; // cells around each cell
 static_assert(kReach <= kTileMargin);
 
 constexpr float kSoftened = 0.05f; // of fine detail that shifting has cost where softness is 1
+constexpr float kContrast = 0.25f; // of texture, as a share of its light
+
+float light_of(const CellParts& merged, int block_x, int block_y) {
+    static_assert(kBlock == 2);
+    const float* upper = &merged.values[0][kBlock * block_y][kBlock * block_x];
+    const float* lower = upper + kTileSide;
+    return std::max(0.25f * ((upper[0] + upper[1]) + (lower[0] + lower[1])), 0.0f);
+}
 
 // What to expect of the cells in a row of blocks.
 struct RowNoise {
@@ -19,8 +27,10 @@ struct RowNoise {
     float grain[kTileSide];   // share of plain noise that stays
     float doubt[kTileSide];   // how readily a departure counts as detail, which is worth more than a little noise
     float sharpen[kTileSide]; // factor on detail
+    float dark[kTileSide]; // 1 where there is too little light for texture to show in the noise, 0 where there is much
 
-    RowNoise(int row, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames, float calm) {
+    RowNoise(const CellParts& merged, int row, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames,
+             float calm) {
         const BlockRow& noise = blocks.noise[row];
         for (int x = 0; x < kTileSide; ++x) {
             const float left = noise[x / kBlock];
@@ -29,17 +39,23 @@ struct RowNoise {
             grain[x] = (1 - calm) * support;
             doubt[x] = 1 + 2 * support;
             sharpen[x] = 1 + kSoftened * blocks.softness[row][x / kBlock];
+            const float texture = kContrast * light_of(merged, x / kBlock, row);
+            dark[x] = variance[x] / (variance[x] + texture * texture);
         }
     }
 };
 
-// What the cells show around each cell of a row.
-struct Around {
+// What the cells show around each cell of a row, in a window that reaches so many cells to each side.
+template <int kCells> struct Around {
+    // By chance noise shows up to so much more than its usual variance: twice the error, which is the root of 2 /
+    // cells.
+    static constexpr float kChance = kCells == 1 ? 0.94f : 0.4f;
+
     float mean[kTileSide];
     float variance[kTileSide];
 
-    // Of a window that reaches so many cells to each side, from the sums of its columns.
-    template <int kCells> void take(const float (&sums)[kTileSide], const float (&squares)[kTileSide]) {
+    // From the sums of the columns.
+    Around(const float (&sums)[kTileSide], const float (&squares)[kTileSide]) {
         constexpr float kShare = 1.0f / ((2 * kCells + 1) * (2 * kCells + 1));
         for (int x = kTileMargin; x < kTileSide - kTileMargin; ++x) {
             float sum = 0, square = 0;
@@ -72,12 +88,12 @@ void mend_row(const float (&part)[kTileSide][kTileSide], int y, const RowNoise& 
         wide_sums[x] = sum;
         wide_squares[x] = square;
     }
-    Around near, wide;
-    near.take<1>(near_sums, near_squares);
-    wide.take<kReach>(wide_sums, wide_squares);
+    const Around<1> near(near_sums, near_squares);
+    const Around<kReach> wide(wide_sums, wide_squares);
     for (int x = kTileMargin; x < kTileSide - kTileMargin; ++x) {
-        const auto detail_in = [&](const Around& around) {
-            return std::clamp(noise.doubt[x] * (1 - noise.variance[x] / around.variance[x]), 0.0f, 1.0f);
+        const auto detail_in = [&](const auto& around) {
+            const float by_chance = (1 + around.kChance * noise.dark[x]) * noise.variance[x];
+            return std::clamp(noise.doubt[x] * (1 - by_chance / around.variance[x]), 0.0f, 1.0f);
         };
         // Where an edge runs through the surroundings, the nearest cells may still show nothing but noise.
         constexpr float kEdge = 6; // times the noise's variance
@@ -113,7 +129,7 @@ void mend(const CellParts& merged, const MergedBlocks& blocks, const ExpectedNoi
           CellParts& mended) {
     static_assert(kTileMargin % kBlock == 0);
     for (int top = kTileMargin; top < kTileSide - kTileMargin; top += kBlock) {
-        const RowNoise noise(top / kBlock, blocks, expected, frames, calm);
+        const RowNoise noise(merged, top / kBlock, blocks, expected, frames, calm);
         for (int y = top; y < top + kBlock; ++y)
             for (int part = 0; part < 4; ++part) mend_row(merged.values[part], y, noise, mended.values[part][y]);
     }

@@ -63,6 +63,19 @@ double trace_of_faint_card(int tolerance) {
     return worst;
 }
 
+// Of the green samples in every other row.
+double deviation(View<const std::uint16_t> samples) {
+    double sum = 0, squares = 0;
+    int count = 0;
+    for (int y = 0; y < samples.height(); y += 2)
+        for (int x = 1; x < samples.width(); x += 2, ++count) {
+            const double value = samples.at(x, y);
+            sum += value;
+            squares += value * value;
+        }
+    return std::sqrt(squares / count - sum / count * sum / count);
+}
+
 } // namespace
 
 // Perfect alignment and a plain average would gain 7.8 dB. Beside lights it is as clean as elsewhere.
@@ -114,6 +127,22 @@ TEST(Vanto, BlurredBurstIsCleanBesideLights) {
     ASSERT_EQ(run.result, KEL_NYXE_OK);
     EXPECT_LT(sim::score_lights(picture_of(run, capture), capture, 0).rims, 0.1);
     EXPECT_GT(score_of(run, capture).detail, 0.95);
+}
+
+// What chance makes of noise there is no texture. Left in some places and calmed around them, it would look like one.
+TEST(Vanto, NoNoisePassesForDetailInNearDarkness) {
+    constexpr int kSide = 640;
+    const cv::Mat faint(kSide + 2 * sim::Scene::kMargin, kSide + 2 * sim::Scene::kMargin, CV_32FC1, cv::Scalar(0.002));
+    sim::Scene scene;
+    scene.width = scene.height = kSide;
+    scene.light = {faint, faint, faint};
+    sim::SimulatedCapture capture = hold_burst(scene, {1, 32});
+    BurstRunParams params;
+    params.gainLevel = 100;
+    const VantoResult run = run_vanto(capture, params);
+    ASSERT_EQ(run.result, KEL_NYXE_OK);
+    const double single = deviation(capture.records()[0].view());
+    EXPECT_LT(deviation({run.samples.data(), kSide, kSide}), 0.12 * single);
 }
 
 TEST(Vanto, WhatMovesStaysAsTheReferenceShowsIt) {
