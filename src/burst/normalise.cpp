@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/parallel.h"
+#include "base/spare_memory.h"
 
 namespace nyxe::burst {
 
@@ -44,7 +45,7 @@ void measure_row(const std::int16_t* upper, const std::int16_t* lower, int cells
 
 cv::Mat luminance_image(int width, int height) {
     constexpr int kLine = 32; // samples, of the cache
-    return cv::Mat(height, ((width / kLine + 1) | 1) * kLine, CV_16SC1).colRange(0, width);
+    return spare_mat(height, ((width / kLine + 1) | 1) * kLine, CV_16SC1).colRange(0, width);
 }
 
 void normalise(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, const Normalisation& how,
