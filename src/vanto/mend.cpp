@@ -11,8 +11,7 @@ namespace {
 constexpr int kReach = 3; // cells around each cell
 static_assert(kReach <= kTileMargin);
 
-constexpr float kSoftened = 0.05f; // of fine detail that shifting has cost where softness is 1
-constexpr float kContrast = 0.25f; // of texture, as a share of its light
+constexpr float kContrast = 0.35f; // of texture, as a share of its light
 
 float light_of(const CellParts& merged, int block_x, int block_y) {
     static_assert(kBlock == 2);
@@ -24,21 +23,18 @@ float light_of(const CellParts& merged, int block_x, int block_y) {
 // What to expect of the cells in a row of blocks.
 struct RowNoise {
     float variance[kTileSide];
-    float grain[kTileSide];   // share of plain noise that stays
-    float doubt[kTileSide];   // how readily a departure counts as detail, which is worth more than a little noise
-    float sharpen[kTileSide]; // factor on detail
-    float dark[kTileSide]; // 1 where there is too little light for texture to show in the noise, 0 where there is much
+    float grain[kTileSide]; // share of plain noise that stays
+    float doubt[kTileSide]; // how readily a departure counts as detail, which is worth more than a little noise
+    float dark[kTileSide];  // 1 where there is too little light for texture to show in the noise, 0 where there is much
 
-    RowNoise(const CellParts& merged, int row, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames,
+    RowNoise(const CellParts& merged, int row, const BlockPlane& noise, const ExpectedNoise& expected, int frames,
              float calm) {
-        const BlockRow& noise = blocks.noise[row];
         for (int x = 0; x < kTileSide; ++x) {
-            const float left = noise[x / kBlock];
+            const float left = noise[row][x / kBlock];
             const float support = std::min(std::sqrt(1 / (left * static_cast<float>(frames))), 1.0f);
             variance[x] = left * expected.mean[row][x / kBlock];
             grain[x] = (1 - calm) * support;
             doubt[x] = 1 + 2 * support;
-            sharpen[x] = 1 + kSoftened * blocks.softness[row][x / kBlock];
             const float texture = kContrast * light_of(merged, x / kBlock, row);
             dark[x] = variance[x] / (variance[x] + texture * texture);
         }
@@ -101,7 +97,7 @@ void mend_row(const float (&part)[kTileSide][kTileSide], int y, const RowNoise& 
         const bool beside_edge = wide.variance[x] > kEdge * noise.variance[x] && near_detail < wide_detail;
         const float mean = beside_edge ? near.mean[x] : wide.mean[x];
         const float detail = beside_edge ? near_detail : wide_detail;
-        const float keep = noise.grain[x] + (noise.sharpen[x] - noise.grain[x]) * detail;
+        const float keep = noise.grain[x] + (1 - noise.grain[x]) * detail;
         out[x] = mean + keep * (part[y][x] - mean);
     }
 }
@@ -125,13 +121,13 @@ void take_apart(const float (&samples)[kTileSamples][kTileSamples], CellParts& p
     }
 }
 
-void mend(const CellParts& merged, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames, float calm,
+void mend(const CellParts& merged, const BlockPlane& noise, const ExpectedNoise& expected, int frames, float calm,
           CellParts& mended) {
     static_assert(kTileMargin % kBlock == 0);
     for (int top = kTileMargin; top < kTileSide - kTileMargin; top += kBlock) {
-        const RowNoise noise(merged, top / kBlock, blocks, expected, frames, calm);
+        const RowNoise row(merged, top / kBlock, noise, expected, frames, calm);
         for (int y = top; y < top + kBlock; ++y)
-            for (int part = 0; part < 4; ++part) mend_row(merged.values[part], y, noise, mended.values[part][y]);
+            for (int part = 0; part < 4; ++part) mend_row(merged.values[part], y, row, mended.values[part][y]);
     }
 }
 

@@ -13,14 +13,10 @@ struct CellParts {
 
 void take_apart(const float (&samples)[kTileSamples][kTileSamples], CellParts& parts);
 
-struct MergedBlocks {
-    BlockPlane noise;    // share of a single frame's variance that is left
-    BlockPlane softness; // how much of the rest went by shifting frames, which softens detail too
-};
-
-// The core of the tile. `calm` tells how far noise is calmed where all frames count: 0 not at all, 1 wholly. Where few
-// of them do, it is calmed down to the same level. `frames` is their number.
-void mend(const CellParts& merged, const MergedBlocks& blocks, const ExpectedNoise& expected, int frames, float calm,
+// The core of the tile. `noise` is the share of a single frame's variance that is left in each block. `calm` tells how
+// far noise is calmed where all frames count: 0 not at all, 1 wholly. Where few of them do, it is calmed down to the
+// same level. `frames` is their number.
+void mend(const CellParts& merged, const BlockPlane& noise, const ExpectedNoise& expected, int frames, float calm,
           CellParts& mended);
 
 } // namespace nyxe::vanto

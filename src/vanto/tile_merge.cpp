@@ -36,11 +36,10 @@ void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
     for (int y = 0; y < kTileBlocks; ++y) average_row(y);
     if (waves_) {
         waves_->merge({&tiles_[0], tiles_.size()}, work.expected, work.waves, work.waves_noise);
-        keep_detail(work.waves, work.waves_noise, work.expected, work.merged, work.blocks.noise);
-        for (BlockRow& row : work.blocks.softness) row.fill(0); // made up for, as blur is
+        keep_detail(work.waves, work.waves_noise, work.expected, work.merged, work.noise);
     }
     take_apart(work.merged, work.parts);
-    mend(work.parts, work.blocks, work.expected, static_cast<int>(tiles_.size()), strength_.calm, work.mended);
+    mend(work.parts, work.noise, work.expected, static_cast<int>(tiles_.size()), strength_.calm, work.mended);
     write(left, top, result);
 }
 
@@ -52,10 +51,9 @@ void TileMerger::average_row(int y) {
     for (int row = 0; row < kBlockSamples; ++row)
         std::copy_n(reference.samples[kBlockSamples * y + row], kTileSamples, merged[row]);
 
-    BlockRow total, noise, softness;
+    BlockRow total, noise;
     total.fill(1);
     noise.fill(1);
-    softness.fill(0);
     float factors[kTileSamples];
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         if (is_reference(i)) continue;
@@ -64,7 +62,6 @@ void TileMerger::average_row(int y) {
             const float own = tiles_[i].noise[y * kBlock / kPiece][x * kBlock / kPiece];
             total[x] += weights[x];
             noise[x] += weights[x] * weights[x] * own;
-            softness[x] += weights[x] * (1 - own);
         }
         spread(weights, factors);
         for (int row = 0; row < kBlockSamples; ++row) {
@@ -75,8 +72,7 @@ void TileMerger::average_row(int y) {
     BlockRow shares;
     for (int x = 0; x < kTileBlocks; ++x) {
         shares[x] = 1 / total[x];
-        work.blocks.noise[y][x] = noise[x] * shares[x] * shares[x];
-        work.blocks.softness[y][x] = softness[x] * shares[x];
+        work.noise[y][x] = noise[x] * shares[x] * shares[x];
     }
     spread(shares, factors);
     for (int row = 0; row < kBlockSamples; ++row)

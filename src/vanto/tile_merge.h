@@ -37,7 +37,7 @@ public:
 private:
     struct Work {
         ExpectedNoise expected;
-        MergedBlocks blocks;
+        BlockPlane noise; // share of a single frame's variance that is left
         float merged[kTileSamples][kTileSamples];
         float waves[kTileSamples][kTileSamples]; // the same for a blurred burst, merged wave by wave,
         BlockPlane waves_noise;                  // and the noise it has left
