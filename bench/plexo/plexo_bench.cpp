@@ -96,7 +96,8 @@ int main() {
 
     const double speed = nyxe::copy_speed();
     std::printf("%d frames of %d x %d: %.0f ms\n", kFrames, kWidth, kHeight, whole);
-    std::printf("GPU memory: %.0f MiB\n", static_cast<double>(opencl_probe::peak_memory()) / (1 << 20));
+    std::printf("GPU memory: %.0f MiB, with four of the frames\n",
+                static_cast<double>(opencl_probe::peak_memory()) / (1 << 20));
     std::printf("copy: %.1f GB/s read and written a core\n\n", speed * 1e-6);
     std::printf("%-42s %8s %10s %10s %8s\n", "kernel", "launches", "ms each", "copy ms", "share");
     for (const auto& [name, time] : best) {
