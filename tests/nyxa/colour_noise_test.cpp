@@ -118,6 +118,27 @@ TEST(ColourNoise, StructureHasTheColourOfItsPlace) {
     }
 }
 
+// Hair before a wall that is as bright: the colour of neither runs into the other, though noise could hide much of it.
+TEST(ColourNoise, EdgesBetweenColoursStaySharp) {
+    constexpr int kWall = 200, kHair = 320;
+    Frame noisy{.bayer = ZBP_RGGB}, denoised = noisy;
+    std::mt19937 random(3);
+    std::normal_distribution<float> spread(0, 80);
+    const auto light = [](int x, int y) { return x % 2 == 0 && y % 2 == 0 && x >= kSign ? kHair : kWall; };
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            denoised.record().view().at(x, y) = static_cast<std::uint16_t>(light(x, y));
+            const float sample = static_cast<float>(light(x, y)) + spread(random);
+            noisy.record().view().at(x, y) = static_cast<std::uint16_t>(std::max(sample, 0.0f));
+        }
+    calm_colours(noisy.record(), denoised.record());
+    int farthest = 0;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            farthest = std::max(farthest, std::abs(denoised.record().view().at(x, y) - light(x, y)));
+    EXPECT_LT(farthest, 12);
+}
+
 // The mean of the area around an orange lamp is orange.
 TEST(ColourNoise, LampsDoNotColourTheDarkAroundThem) {
     constexpr int kWall = 100, kLamp = 4;

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "base/bayer.h"
 #include "base/between.h"
@@ -120,6 +122,28 @@ ColourAreas::ColourAreas(const _tag_RAWImage& noisy, const _tag_RAWImage& denois
                 row(static_cast<ColourFact>(i), y)[x] = facts[static_cast<std::size_t>(i)];
         }
     });
+    parallel_each(rows_, [&](int y) { spare_edges(y); });
+}
+
+// Where colours meet, each sample has one of them: what lies between would be a blurred edge.
+void ColourAreas::spare_edges(int y) {
+    constexpr float kBlack = 16; // of 14 bits: what is darker has no colour to speak of
+    const auto light = [&](int x, int line) {
+        return (row(kRedMean, line)[x] + 2 * row(kGreenMean, line)[x] + row(kBlueMean, line)[x]) / 4 + kBlack;
+    };
+    const auto colour = [&](ColourFact mean, int x, int line) {
+        return (row(mean, line)[x] - row(kGreenMean, line)[x]) / light(x, line);
+    };
+    for (int x = 0; x < cols_; ++x)
+        for (const auto& [mean, noise] : {std::pair{kRedMean, kRedNoise}, {kBlueMean, kBlueNoise}}) {
+            float farthest = 0;
+            for (int line = std::max(y - 1, 0); line <= std::min(y + 1, rows_ - 1); ++line)
+                for (int other = std::max(x - 1, 0); other <= std::min(x + 1, cols_ - 1); ++other)
+                    farthest = std::max(farthest, std::abs(colour(mean, other, line) - colour(mean, x, y)));
+            // Noise alone makes nine means differ by half of what it does to a sample.
+            float& size = row(noise, y)[x];
+            size = std::clamp(2 * (size - farthest * light(x, y)), 0.0f, size);
+        }
 }
 
 void ColourAreas::along(int y, ColourFact fact, float* values) const {

@@ -11,7 +11,7 @@ enum ColourFact {
     kRedMean,
     kGreenMean,
     kBlueMean,
-    kRedNoise, // how much the denoiser took away on average
+    kRedNoise, // how much the denoiser took away on average; less where other colours begin
     kBlueNoise,
     kRedSlope, // by how much red changes where green does
     kBlueSlope,
@@ -34,6 +34,8 @@ public:
     void along(int y, ColourFact fact, float* values) const;
 
 private:
+    void spare_edges(int y);
+
     int cols_;
     int rows_;
     std::vector<float> facts_;
