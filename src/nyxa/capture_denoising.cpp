@@ -11,6 +11,7 @@
 #include "nyxa/denoise/colour_noise.h"
 #include "nyxa/denoise/highlights.h"
 #include "nyxa/denoise/noise_backfill.h"
+#include "nyxa/denoise/specks.h"
 #include "raw/raw_filters.h"
 
 namespace nyxe {
@@ -72,6 +73,7 @@ void CaptureRun::take_back_merged() {
 }
 
 void CaptureRun::calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
+    even_out_specks(noisy, denoised);
     dissolve_clouds(noisy, denoised);
     calm_colours(noisy, denoised);
 }

@@ -4,7 +4,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 #include <vector>
 
 #include "base/bayer.h"
@@ -61,9 +60,6 @@ public:
         parallel_each(rows_, [&](int y) { choose_gains(y); });
     }
 
-    std::size_t line_length() const { return static_cast<std::size_t>((cols_ + 1) * kSide); }
-
-    // `line` has that length: half an area more at both ends.
     void dissolve(const _tag_RAWImage& frame, int y, std::vector<std::uint16_t>& line) const {
         constexpr int kColours[] = {0, 1, 2};
         const std::array<int, 4> colours = bayer_spread(kColours, frame.bayer);
@@ -75,18 +71,12 @@ public:
         const int even = colours[static_cast<std::size_t>(y % 2 * 2)];
         const int odd = colours[static_cast<std::size_t>(y % 2 * 2 + 1)];
         const auto white = static_cast<float>((1 << frame.depth) - 1);
-        std::uint16_t* const samples = frame.view().row(y);
-        const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(frame.width);
-        std::memcpy(line.data() + kSide / 2, samples, bytes);
-        for (int i = 0; i <= cols_; ++i) {
+        change_row(frame.view().row(y), frame.width, kSide / 2, line, [&](int i, Lanes8 samples) {
             constexpr Lanes8 kOdd = {0, 1, 0, 1, 0, 1, 0, 1};
             const Lanes8 evens = between_areas(gain(even, i - 1), gain(even, i));
             const Lanes8 gains = evens + kOdd * (between_areas(gain(odd, i - 1), gain(odd, i)) - evens);
-            std::uint16_t* const eight = line.data() + i * kSide;
-            const Lanes8 clear = (to_lanes(vld1q_u16(eight)) + kBlack) * gains - kBlack;
-            vst1q_u16(eight, to_samples(limited(clear, 0, white)));
-        }
-        std::memcpy(samples, line.data() + kSide / 2, bytes);
+            return limited((samples + kBlack) * gains - kBlack, 0, white);
+        });
     }
 
 private:
@@ -157,7 +147,7 @@ private:
 void dissolve_clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
     const Clouds clouds(noisy, denoised);
     parallel_ranges(denoised.height, 32, [&](int begin, int end) {
-        std::vector<std::uint16_t> line(clouds.line_length());
+        std::vector<std::uint16_t> line;
         for (int y = begin; y < end; ++y) clouds.dissolve(denoised, y, line);
     });
 }

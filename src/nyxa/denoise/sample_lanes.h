@@ -1,8 +1,10 @@
 // Eight samples as floats and back, and what is known of areas at each of eight places.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <vector>
 
 #include "base/lanes.h"
 #include "base/neon.h"
@@ -23,6 +25,21 @@ inline uint16x8_t to_samples(Lanes8 lanes) {
     uint16x8_t samples;
     std::memcpy(&samples, &whole, sizeof samples);
     return samples;
+}
+
+// Makes other samples of a row, eight at a time: `change(i, samples)`. The first eight begin `margin` samples before
+// it. `line` is memory to work in.
+template <class Change>
+void change_row(std::uint16_t* row, int width, int margin, std::vector<std::uint16_t>& line, Change&& change) {
+    const int count = (margin + width + 7) / 8;
+    const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(width);
+    line.resize(static_cast<std::size_t>(8 * count));
+    std::memcpy(line.data() + margin, row, bytes);
+    for (int i = 0; i < count; ++i) {
+        std::uint16_t* const eight = line.data() + 8 * i;
+        vst1q_u16(eight, to_samples(change(i, to_lanes(vld1q_u16(eight)))));
+    }
+    std::memcpy(row, line.data() + margin, bytes);
 }
 
 // From the centre of an area, eight places wide, to that of the next.
