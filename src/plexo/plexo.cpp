@@ -23,7 +23,7 @@ struct plexo_context {
 
     bool open() {
         env = plexo::OclEnv::OclEnvCreate();
-        beside.open();
+        if (env != nullptr) beside.open();
         return env != nullptr;
     }
 
