@@ -16,8 +16,7 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kSide = 8;     // samples of an area, and those of a vector
-constexpr float kBlack = 16; // of 14 bits, added to all light: what is darker has no colour to speak of
+constexpr int kSide = 8; // samples of an area, and those of a vector
 
 // Of an area's samples, by their place in the Bayer cell.
 struct Means {
@@ -55,7 +54,8 @@ public:
                     places);
             for (NoisyAreas* areas : {&light_, &red_, &blue_}) areas->end_row(y);
         });
-        calm_light();
+        constexpr float kFarthest = 2; // deviations squared: faint textures differ by little more
+        calm_light(light_, cols_, rows_, kFarthest);
         calm_colours();
         parallel_each(rows_, [&](int y) { choose_gains(y); });
     }
@@ -99,15 +99,6 @@ private:
         gains_[0].row(y)[x] = red + kBlack;
         gains_[1].row(y)[x] = green + kBlack;
         gains_[2].row(y)[x] = blue + kBlack;
-    }
-
-    void calm_light() {
-        constexpr int kRounds = 3;
-        constexpr float kFarthest = 2; // deviations squared: faint textures differ by little more
-        calm_areas<1>({&light_}, cols_, rows_, kRounds, kFarthest,
-                      [&](int x, int y, int other_x, int other_y, float farthest) {
-                          return limited(1 - light_.apart(x, y, other_x, other_y) / farthest, 0, 1);
-                      });
     }
 
     // Areas of one colour may differ in their light, but those that do are seldom parts of one thing.

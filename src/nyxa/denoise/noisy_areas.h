@@ -14,6 +14,8 @@
 
 namespace nyxe {
 
+constexpr float kBlack = 16; // of 14 bits, added to all light: what is darker has no colour to speak of
+
 class NoisyAreas {
 public:
     static constexpr int kLanes = 8; // areas side by side: no round may reach farther
@@ -83,6 +85,13 @@ void calm_areas(const std::array<NoisyAreas*, kCount>& all, int cols, int rows, 
         for (NoisyAreas* areas : all) std::swap(areas->value, areas->calmer);
         farthest /= 2; // so much less noise is left
     }
+}
+
+inline void calm_light(NoisyAreas& light, int cols, int rows, float farthest) {
+    constexpr int kRounds = 3;
+    calm_areas<1>({&light}, cols, rows, kRounds, farthest, [&](int x, int y, int other_x, int other_y, float limit) {
+        return limited(1 - light.apart(x, y, other_x, other_y) / limit, 0, 1);
+    });
 }
 
 } // namespace nyxe

@@ -13,8 +13,7 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kSide = 4;     // samples of a group: a vector has those of two
-constexpr float kBlack = 16; // of 14 bits, added to all light
+constexpr int kSide = 4; // samples of a group: a vector has those of two
 
 class Specks {
 public:
@@ -26,12 +25,8 @@ public:
             light_.end_row(y);
         });
         gains_ = light_.value;
-        constexpr int kRounds = 3;
         constexpr float kFarthest = 0.5f; // deviations squared: fine textures differ by little more
-        calm_areas<1>({&light_}, cols_, rows_, kRounds, kFarthest,
-                      [&](int x, int y, int other_x, int other_y, float farthest) {
-                          return limited(1 - light_.apart(x, y, other_x, other_y) / farthest, 0, 1);
-                      });
+        calm_light(light_, cols_, rows_, kFarthest);
         parallel_each(rows_, [&](int y) {
             for (int x = 0; x < cols_; ++x) gains_.row(y)[x] = light_.value.row(y)[x] / gains_.row(y)[x];
             gains_.end_row(y);
