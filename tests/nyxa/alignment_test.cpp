@@ -32,7 +32,7 @@ struct Bracket {
     Bracket(const sim::Scene& scene, sim::CaptureSettings settings, float darkest = -4)
         : capture(simulate(scene, with_exposures(settings, darkest))) {
         records = capture.records();
-        cv::Mat gains(kHeight, kWidth, CV_16UC1);
+        cv::Mat gains(capture.height, capture.width, CV_16UC1);
         lsc_resize(capture.lens_shading(), gains, capture.bayer, records[0].awb_gain);
         for (_tag_RAWImage& frame : records) {
             cv::Mat samples = as_mat(frame);
@@ -49,7 +49,7 @@ struct Bracket {
         ghosts = calc_ghost_area(exposures, tuning, records[2].totalGain).ghosts;
         std::vector<cv::Mat> spares;
         darker = raw_warp(records, exposures, spares);
-        valid = covered_by_all(exposures, {0, 0, kWidth, kHeight});
+        valid = covered_by_all(exposures, {0, 0, capture.width, capture.height});
     }
 
     static sim::CaptureSettings with_exposures(sim::CaptureSettings settings, float darkest) {
@@ -65,8 +65,8 @@ struct Bracket {
         const cv::Matx33d truth = to_frame.inv() * capture.homography(2, exposure) * to_frame;
         const cv::Matx33d map(found->data());
         double worst = 0;
-        for (const cv::Vec3d& corner :
-             {cv::Vec3d(0, 0, 1), {kWidth / 4.0, 0, 1}, {0, kHeight / 4.0, 1}, {kWidth / 4.0, kHeight / 4.0, 1}}) {
+        const double right = capture.width / 4.0, bottom = capture.height / 4.0;
+        for (const cv::Vec3d& corner : {cv::Vec3d(0, 0, 1), {right, 0, 1}, {0, bottom, 1}, {right, bottom, 1}}) {
             const cv::Vec3d a = map * corner;
             const cv::Vec3d b = truth * corner;
             worst = std::max(worst, std::hypot(a[0] / a[2] - b[0] / b[2], a[1] / a[2] - b[1] / b[2]));
@@ -99,7 +99,19 @@ TEST(Alignment, ShakenExposuresRegisterOrAreGivenUp) {
     EXPECT_GE(good, all * 95 / 100) << "of " << all;
 }
 
-// Or one whose lens is focused meanwhile, with a shutter that rolls.
+// A small and noisy frame, of which the hand shakes off a tenth.
+TEST(Alignment, FollowsAHandThatGoesFar) {
+    for (const sim::Scene& scene : scenes())
+        for (const std::uint32_t seed : {6u, 7u}) {
+            const Bracket bracket(scene.middle(kWidth - 1000, kHeight - 1000),
+                                  {.sensor_gain = 40, .shake = 80, .seed = seed});
+            for (int exposure = 0; exposure < 2; ++exposure)
+                EXPECT_LT(bracket.corner_error(exposure).value_or(100), 2)
+                    << "exposure " << exposure << ", seed " << seed;
+        }
+}
+
+// Or whose lens is focused meanwhile, with a shutter that rolls.
 TEST(Alignment, FollowsAHandThatStepsForward) {
     for (const sim::Scene& scene : scenes()) {
         const Bracket bracket(scene, {.rolling = 3, .step = 0.02f});

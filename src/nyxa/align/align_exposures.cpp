@@ -71,44 +71,43 @@ void place_on_last(std::vector<AlignedExposure>& exposures) {
     for (std::size_t i = 0; i < darker.size(); ++i) place(exposures[i], motions[i]);
 }
 
-// How far a map moves the corner of the picture that it moves furthest, beside another map.
-double distance(const Homography& a, const Homography& b, cv::Size size) {
+// How far a map moves the corner of the picture that it moves furthest.
+double furthest_way(const Homography& map, cv::Size size) {
     double furthest = 0;
     for (const cv::Point2d corner : {cv::Point2d(0, 0), cv::Point2d(size.width, 0), cv::Point2d(0, size.height),
                                      cv::Point2d(size.width, size.height)})
-        furthest = std::max(furthest, cv::norm(map_point(a, corner) - map_point(b, corner)));
+        furthest = std::max(furthest, cv::norm(map_point(map, corner) - corner));
     return furthest;
 }
 
-// How much the exposure differs from the reference when it is moved like this, in gray levels.
-double difference(const cv::Mat& reference, const AlignedExposure& exposure, const Homography& motion) {
-    cv::Mat offset_x(reference.size(), CV_32FC1), offset_y(reference.size(), CV_32FC1), map_x, map_y, moved;
-    get_homo_offset(motion, offset_x, offset_y);
-    convert2Maps(offset_x, offset_y, map_x, map_y);
-    moved.create(reference.size(), CV_8UC1);
-    warpBilinear(exposure.matched, moved, map_x, map_y);
-    return cv::norm(reference, moved, cv::NORM_L1) / static_cast<double>(reference.total());
+// How much the details of two pictures differ.
+double difference(const cv::Mat& a, const cv::Mat& b) {
+    constexpr double kNoise = 1.5;    // pixels: a mean over so many shows little of it
+    constexpr double kBrightness = 8; // likewise, of details
+    cv::Mat apart, mean;
+    cv::subtract(a, b, apart, cv::noArray(), CV_32F);
+    cv::GaussianBlur(apart, mean, {}, kBrightness);
+    cv::GaussianBlur(apart, apart, {}, kNoise);
+    return cv::norm(apart, mean, cv::NORM_L1);
 }
 
-// Along a plain horizon any shift looks right, and the one that is found may lie far off. When two exposures lie far
-// apart, the one that seems to have gone further must look clearly better there than where the other lies. Else it
-// stays where it is.
+// Along a plain horizon any shift looks right, and the one that is found may lie far off. An exposure that seems to
+// have gone far must look clearly better there than where it is. Else it stays.
 void drop_jumps(std::vector<AlignedExposure>& exposures) {
     constexpr double kJump = 0.05; // of the picture's longer side
-    constexpr double kClearly = 0.8;
+    constexpr double kClearly = 0.85;
     const cv::Mat& reference = exposures.back().matched;
-    const cv::Size size = reference.size();
-    for (std::size_t i = 1; i + 1 < exposures.size(); ++i) {
-        AlignedExposure* further = &exposures[i - 1];
-        AlignedExposure* nearer = &exposures[i];
-        if (!further->homography || !nearer->homography ||
-            distance(*further->homography, *nearer->homography, size) <= kJump * std::max(size.width, size.height))
-            continue;
-        if (distance(*further->homography, kIdentity, size) < distance(*nearer->homography, kIdentity, size))
-            std::swap(further, nearer);
-        if (difference(reference, *further, *further->homography) >
-            kClearly * difference(reference, *further, *nearer->homography))
-            place(*further, std::nullopt);
+    const double far = kJump * std::max(reference.cols, reference.rows);
+    for (AlignedExposure& exposure : exposures) {
+        if (!exposure.homography || furthest_way(*exposure.homography, reference.size()) <= far) continue;
+        cv::Mat map_x, map_y, moved;
+        convert2Maps(exposure.offset_x, exposure.offset_y, map_x, map_y);
+        warpBilinear(exposure.matched, moved, map_x, map_y);
+        const __tag_rect& covered = exposure.covered;
+        const cv::Rect area({covered.left, covered.top}, cv::Point(covered.right, covered.bottom));
+        if (area.empty() ||
+            difference(reference(area), moved(area)) > kClearly * difference(reference(area), exposure.matched(area)))
+            place(exposure, std::nullopt);
     }
 }
 
