@@ -92,7 +92,7 @@ typedef struct _tag_RAWFrameInfo {
     uint32_t word0;
     uint32_t reserved[20];
     uint32_t kept[4];
-    uint32_t blackLevel[4]; /* 0: the default of the pixel format */
+    uint32_t blackLevel[4]; /* 0: the default of the pixel format, unless samples end at 0 */
     float wbGain[4];
     float shutter;     /* exposure time, in one unit for all frames: their ratios count */
     float sensorGain;  /* 1 for none, as every gain here */

@@ -1,8 +1,10 @@
 #include "raw/black_levels.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numeric>
 
+#include "base/median.h"
 #include "base/parallel.h"
 #include "raw/raw_scale.h"
 
@@ -24,7 +26,7 @@ std::array<float, 4> below_black(const BlockMeans& blocks) {
                 darkest = std::min(darkest, sum / 9);
                 differences.push_back(std::abs(blocks.at(x, y)[position] - blocks.at(x, y + 1)[position]));
             }
-        const float noise = 1.05f * quantile(std::move(differences), 0.5f); // from the median difference of two
+        const float noise = 1.05f * quantile(differences, 0.5f); // from the median difference of two
         below[position] = std::max(-darkest - kLeast * noise, 0.0f);
     }
     return below;
@@ -71,7 +73,7 @@ ClippedNoise measure_clipped_noise(const _tag_RAWImage& frame, double cut) {
                 levels.push_back(static_cast<float>(cut + middle * deviations.back()));
             }
     constexpr float kDark = 0.25f; // whatever else the scene shows there makes both more
-    return {quantile(std::move(deviations), kDark), std::max(quantile(std::move(levels), kDark), 0.0f)};
+    return {quantile(deviations, kDark), std::max(quantile(levels, kDark), 0.0f)};
 }
 
 // All but the samples at 0.

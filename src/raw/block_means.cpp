@@ -1,5 +1,6 @@
 #include "raw/block_means.h"
 
+#include <algorithm>
 #include <cstdint>
 
 #include "base/parallel.h"

@@ -1,7 +1,6 @@
 // The brightness of a frame in some 32 by 24 blocks, from an eighth of its samples.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -22,13 +21,5 @@ struct BlockMeans {
     int cols = 0, rows = 0;
     std::vector<std::array<float, 4>> means; // above black, by position of the Bayer cell
 };
-
-// The value that `share` of them don't reach; 0 for none.
-inline float quantile(std::vector<float> values, float share) {
-    if (values.empty()) return 0;
-    const auto at = values.begin() + static_cast<std::ptrdiff_t>(share * static_cast<float>(values.size() - 1));
-    std::nth_element(values.begin(), at, values.end());
-    return *at;
-}
 
 } // namespace nyxe

@@ -7,6 +7,7 @@
 
 #include <opencv2/core.hpp>
 
+#include "base/median.h"
 #include "base/parallel.h"
 #include "raw/raw_scale.h"
 
@@ -44,7 +45,7 @@ std::vector<Place> compare(const BlockMeans& first, const BlockMeans& other, flo
         places.push_back({parts_of(light, (row + 0.5) / first.rows), b - a, kBorne * std::max(light, 0.0f)});
         lights.push_back(light);
     }
-    const double dark = kBorne * std::max(quantile(std::move(lights), 0.25f), 1.0f);
+    const double dark = kBorne * std::max(quantile(lights, 0.25f), 1.0f);
     for (Place& place : places) place.bearable += dark;
     return places;
 }
@@ -52,7 +53,7 @@ std::vector<Place> compare(const BlockMeans& first, const BlockMeans& other, flo
 template <class Measure> float quantile_of(const std::vector<Place>& places, float share, Measure&& measure) {
     std::vector<float> sizes;
     for (const Place& place : places) sizes.push_back(static_cast<float>(std::abs(measure(place)) / place.bearable));
-    return quantile(std::move(sizes), share);
+    return quantile(sizes, share);
 }
 
 // Least squares, in which a place counts less the further it lies from the last result, as where something has moved.

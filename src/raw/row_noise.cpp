@@ -6,6 +6,7 @@
 #include <numeric>
 #include <vector>
 
+#include "base/median.h"
 #include "base/parallel.h"
 #include "raw/raw_scale.h"
 
@@ -15,13 +16,6 @@ namespace {
 
 constexpr int kPart = 64;       // samples of a row that are looked at together
 constexpr int kNeighbours = 16; // rows of the same colours that a row is compared with
-
-float median(std::vector<float> values) {
-    if (values.empty()) return 0;
-    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 // The mean of each part of each row.
 class RowParts {
@@ -88,7 +82,7 @@ Rows::Rows(const _tag_RAWImage& frame) : offsets(static_cast<std::size_t>(frame.
         edges[at] = edge;
         variances[at] = 1 / weights;
     });
-    error = std::sqrt(median(std::move(variances)));
+    error = std::sqrt(median(variances));
 }
 
 struct Range {
@@ -159,7 +153,7 @@ float deviation(const std::vector<float>& offsets) {
     std::vector<float> sizes;
     for (const float offset : offsets)
         if (offset != 0) sizes.push_back(std::abs(offset));
-    return 1.4826f * median(std::move(sizes));
+    return 1.4826f * median(sizes);
 }
 
 void subtract(const _tag_RAWImage& frame, const std::vector<float>& offsets, float error) {

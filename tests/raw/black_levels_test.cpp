@@ -4,6 +4,8 @@
 
 #include <opencv2/core.hpp>
 
+#include "frame_of.h"
+
 namespace nyxe {
 
 namespace {
@@ -23,11 +25,7 @@ struct Frame {
         for (int i = 0; i < 4; ++i) exact(field(i)) += light[static_cast<std::size_t>(i)];
         exact.convertTo(samples, CV_16UC1, 1.0 / kStep); // rounds, and ends at 0
         samples *= kStep;
-        record.data = samples.ptr<std::uint16_t>();
-        record.width = kWidth;
-        record.height = kHeight;
-        record.step = 2 * kWidth;
-        record.depth = 14;
+        record = frame_of(samples);
         record.sensorGain = 16;
         std::fill_n(record.black_level, 4, reported);
     }

@@ -6,6 +6,8 @@
 
 #include <opencv2/core.hpp>
 
+#include "frame_of.h"
+
 namespace nyxe {
 
 namespace {
@@ -32,12 +34,7 @@ struct Burst {
                                                           static_cast<double>(y) / kHeight));
             samples.emplace_back();
             frame.convertTo(samples.back(), CV_16UC1);
-            _tag_RAWImage record;
-            record.data = samples.back().ptr<std::uint16_t>();
-            record.width = kWidth;
-            record.height = kHeight;
-            record.step = 2 * kWidth;
-            record.depth = 14;
+            _tag_RAWImage record = frame_of(samples.back());
             std::fill_n(record.black_level, 4, static_cast<std::uint32_t>(kBlack));
             frames.push_back(record);
         }

@@ -4,6 +4,8 @@
 
 #include <opencv2/core.hpp>
 
+#include "frame_of.h"
+
 namespace nyxe {
 
 namespace {
@@ -20,13 +22,7 @@ struct Burst {
         for (int i = 0; i < 5; ++i) {
             samples.emplace_back(kHeight, kWidth, CV_16UC1);
             cv::randn(samples.back(), 1200, 60);
-            _tag_RAWImage frame;
-            frame.data = samples.back().ptr<std::uint16_t>();
-            frame.width = kWidth;
-            frame.height = kHeight;
-            frame.step = 2 * kWidth;
-            frame.depth = 14;
-            frames.push_back(frame);
+            frames.push_back(frame_of(samples.back()));
         }
     }
     std::uint16_t& at(std::size_t frame, int x, int y) { return samples[frame].at<std::uint16_t>(y, x); }

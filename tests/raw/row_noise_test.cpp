@@ -5,6 +5,8 @@
 #include <opencv2/core.hpp>
 #include <opencv2/imgproc.hpp>
 
+#include "frame_of.h"
+
 namespace nyxe {
 
 namespace {
@@ -30,13 +32,7 @@ struct Burst {
             frame += cv::repeat(rows + shown(i), 1, kWidth);
             samples.emplace_back();
             frame.convertTo(samples.back(), CV_16UC1);
-            _tag_RAWImage record;
-            record.data = samples.back().ptr<std::uint16_t>();
-            record.width = kWidth;
-            record.height = kHeight;
-            record.step = 2 * kWidth;
-            record.depth = 14;
-            frames.push_back(record);
+            frames.push_back(frame_of(samples.back()));
         }
     }
     cv::Mat shown(int frame) const { return wall.rowRange(9 * frame, 9 * frame + kHeight); }
