@@ -52,7 +52,7 @@ struct ClippedNoise {
 // A place tells by how many samples are at 0, and by how bright the others are. `cut` is where samples begin.
 ClippedNoise measure_clipped_noise(const _tag_RAWImage& frame, double cut) {
     constexpr int kWidth = 64, kHeight = 32;
-    constexpr double kLeast = 0.3, kMost = 0.7, kSamples = kWidth * kHeight / 4;
+    constexpr double kLeast = 0.1, kMost = 0.7, kSamples = kWidth * kHeight / 4;
     std::vector<float> deviations, levels;
     for (int top = 0; top + kHeight <= frame.height; top += 4 * kHeight) // a quarter of them are enough
         for (int left = 0; left + kWidth <= frame.width; left += kWidth)
@@ -110,9 +110,9 @@ bool raise_clipped_noise(std::span<_tag_RAWImage> frames, int step) {
     const ClippedNoise found = measure_clipped_noise(darkest, cut);
     if (found.deviation <= 0) return false;
     for (_tag_RAWImage& frame : frames) {
-        // A camera that reports 0 is taken for one that says nothing, and gets the usual level.
+        // A camera that reports 0 gets the usual level, as one that says nothing does. Here 0 is what it meant.
         for (std::uint32_t& level : frame.black_level)
-            if (2 * found.black < static_cast<float>(level)) level = static_cast<std::uint32_t>(found.black);
+            if (2 * found.black < static_cast<float>(level)) level = 0;
         const double black = std::accumulate(frame.black_level, frame.black_level + 4, 0.0) / 4;
         const double noise = found.deviation * frame.sensorGain / darkest.sensorGain, end = (cut - black) / noise;
         const int by = static_cast<int>(std::lround(noise * density(end) / share_below(end) - black));
