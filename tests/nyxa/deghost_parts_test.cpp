@@ -11,6 +11,7 @@
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/swaying_lights.h"
+#include "nyxa/deghost/windows.h"
 #include "nyxa/denoise/purple_fringe.h"
 #include "nyxa/tuning/mode_choices.h"
 
@@ -106,6 +107,21 @@ TEST(GhostArea, KnowsAFaceBeforeAWindow) {
     EXPECT_LT(cv::countNonZero(ghosts), 3 * face.area());
 }
 
+// At high gain some places of a window seem dark in a darker exposure.
+TEST(Windows, AreNotUncoveredFromNoise) {
+    const cv::Rect window(100, 40, 200, 200);
+    std::vector<AlignedExposure> exposures = with_window(window, -2);
+    for (AlignedExposure& exposure : exposures) exposure.gray = exposure.brightest = exposure.matched.clone();
+    cv::Mat dark(exposures[0].dimmest.size(), CV_8UC1);
+    cv::randu(dark, 0, 100);
+    exposures[0].dimmest.setTo(20, dark < 1);
+    cv::Mat frame(384 * kThumbnailScale, 512 * kThumbnailScale, CV_16UC1);
+    cv::randu(frame, 4000, 8000);
+    std::vector<cv::Mat> darker = {frame.clone()};
+    uncover_windows(darker, exposures);
+    EXPECT_EQ(cv::norm(darker[0], frame, cv::NORM_INF), 0);
+}
+
 // Lamps, and neon tubes, which clip in red alone. Someone hides one of them in the darker exposure.
 TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
     constexpr int kBits = 14, kWhite = (1 << kBits) - 1;
@@ -145,11 +161,13 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
 
         EXPECT_GT(cv::norm(before(lamp), wanted(lamp), cv::NORM_L1),
                   3 * cv::norm(darker[0](lamp), wanted(lamp), cv::NORM_L1));
-        EXPECT_GT(cv::norm(before(missing), wanted(missing), cv::NORM_L1),
-                  5 * cv::norm(darker[0](missing), wanted(missing), cv::NORM_L1));
         const cv::Rect others(300, 0, 340, 480);
         EXPECT_EQ(cv::norm(before(others), darker[0](others), cv::NORM_INF), 0);
-        for (const cv::Point& place : {swaying, hidden}) EXPECT_EQ(ghosts.at<std::uint8_t>(place / kThumbnailScale), 0);
+        EXPECT_EQ(ghosts.at<std::uint8_t>(swaying / kThumbnailScale), 0);
+        const bool neon = other_colours < 1; // lamps that clip in all colours may have any
+        EXPECT_EQ(ghosts.at<std::uint8_t>(hidden / kThumbnailScale), neon ? 0 : 255);
+        const double error = cv::norm(darker[0](missing), wanted(missing), cv::NORM_L1);
+        EXPECT_EQ(5 * error < cv::norm(before(missing), wanted(missing), cv::NORM_L1), neon);
     }
 }
 
@@ -191,6 +209,7 @@ TEST(AlikeLights, TellWhatTheirKindLooksLike) {
     const SeenLight red = {{1, 0.3f, 0.3f, 0.5f}, {4, 0.3f, 0.3f, 0.5f}}, lamp = {{1, 1, 1, 0.9f}, {8, 6, 6, 2}};
     EXPECT_LT(cv::norm(colour_of_alike({{1, 0.33f, 0.33f, 0.48f}, {}}, {lamp, red}) - red.colour), 1e-3);
     EXPECT_EQ(colour_of_alike({{1, 0.7f, 0.7f, 0.2f}, {}}, {lamp, red}), cv::Vec4f());
+    EXPECT_EQ(colour_of_alike({{1, 1, 1, 0.95f}, {}}, {lamp, red}), cv::Vec4f()); // it may have any colour
 }
 
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {

@@ -29,8 +29,11 @@ SeenLight look_at_light(const cv::Mat& reference, const cv::Mat& own, const cv::
 
 cv::Vec4f colour_of_alike(const SeenLight& light, const std::vector<SeenLight>& shown) {
     constexpr float kDifferent = 0.1f;
+    constexpr float kWhite = 0.92f; // of the brightest colour: what clips in all of them may have any
     cv::Vec4f sum = cv::Vec4f::all(0);
     float total = 0;
+    const auto [least, most] = std::minmax_element(light.clipped.val, light.clipped.val + 4);
+    if (*least > kWhite * *most) return sum;
     for (const SeenLight& other : shown) {
         float difference = 0;
         for (int i = 0; i < 4; ++i) difference = std::max(difference, std::abs(other.clipped[i] - light.clipped[i]));

@@ -19,11 +19,11 @@ namespace nyxe {
 
 namespace {
 
-// What clips in the reference and is no lamp: those may sway, and are brought to their place one by one.
+// Where the darker exposures count, but for lamps: those may sway, and are brought to their place one by one.
 cv::Mat large_lights(const AlignedExposure& reference) {
-    constexpr int kClipped = 246;
+    constexpr int kNearlyClipped = 181;
     constexpr int kLeastShare = 40; // of the picture
-    cv::Mat lights = reference.brightest > kClipped;
+    cv::Mat lights = reference.brightest >= kNearlyClipped;
     remove_small_regions(lights, static_cast<int>(lights.total()) / kLeastShare);
     return lights;
 }
@@ -118,26 +118,29 @@ void lend_thumbnails(const AlignedExposure& from, const cv::Mat& where, AlignedE
 
 void share_lights(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>& exposures, const _tag_RAWImage& reference,
                   cv::Mat& ghosts) {
-    if (darker.size() != 2) return;
+    const auto in_place = [](const AlignedExposure& exposure) { return exposure.homography.has_value(); };
     const cv::Mat lights = large_lights(exposures.back());
-    if (cv::countNonZero(lights & (ghosts != 0)) == 0) return;
+    if (cv::countNonZero(lights) == 0 || !std::all_of(exposures.begin(), exposures.end(), in_place)) return;
     const auto white = static_cast<float>(white_level(reference.depth));
     const ScaledFrame bright = {as_mat(reference), 1 / white};
-    std::array<cv::Mat, 2> hidden;
-    for (std::size_t i = 0; i < 2; ++i)
-        hidden[i] =
-            hidden_lights({darker[i], std::exp2(exposures.back().ev - exposures[i].ev) / white}, bright, lights);
-    const cv::Mat places[2] = {hidden[0] & ~hidden[1] & ~clipped_places(exposures[1]), hidden[1] & ~hidden[0]};
-    for (std::size_t i = 0; i < 2; ++i) {
-        if (cv::countNonZero(places[i]) == 0) continue;
-        hidden[i] &= ~places[i];
-        lend_thumbnails(exposures[1 - i], places[i], exposures[i]);
-        cv::Mat shares; // all of it there, or the edge of what hides the light stays
-        cv::dilate(places[i], shares, cv::Mat::ones(5, 5, CV_8U));
-        cv::blur(shares, shares, {3, 3});
-        lend(darker[1 - i], std::exp2(exposures[i].ev - exposures[1 - i].ev), white, shares, darker[i]);
+    std::vector<cv::Mat> hidden;
+    for (std::size_t i = 0; i < darker.size(); ++i)
+        hidden.push_back(
+            hidden_lights({darker[i], std::exp2(exposures.back().ev - exposures[i].ev) / white}, bright, lights));
+    if (darker.size() == 2) {
+        const cv::Mat places[2] = {hidden[0] & ~hidden[1] & ~clipped_places(exposures[1]), hidden[1] & ~hidden[0]};
+        for (std::size_t i = 0; i < 2; ++i) {
+            if (cv::countNonZero(places[i]) == 0) continue;
+            hidden[i] &= ~places[i];
+            lend_thumbnails(exposures[1 - i], places[i], exposures[i]);
+            cv::Mat shares; // all of it there, or the edge of what hides the light stays
+            cv::dilate(places[i], shares, cv::Mat::ones(5, 5, CV_8U));
+            cv::blur(shares, shares, {3, 3});
+            lend(darker[1 - i], std::exp2(exposures[i].ev - exposures[1 - i].ev), white, shares, darker[i]);
+        }
     }
-    ghosts.setTo(0, lights & ~hidden[0] & ~hidden[1]);
+    ghosts.setTo(0, lights);
+    for (const cv::Mat& places : hidden) ghosts |= places;
 }
 
 } // namespace nyxe

@@ -79,6 +79,7 @@ void uncover_windows(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>&
         const float stops_below = exposures.back().ev - exposures[i].ev;
         cv::Mat hidden = windows & ~as_bright_as_white(exposures[i].dimmest, stops_below, 0.8f);
         if (cv::countNonZero(hidden) == 0) continue;
+        open_mask_cross(hidden, 2); // noise
         dilate_mask_cross(hidden, 3);
         const cv::Mat visible = windows & ~hidden;
         if (cv::countNonZero(visible) == 0) continue;

@@ -24,6 +24,39 @@ cv::Mat expose(const cv::Mat& light, float ev) {
     return frame;
 }
 
+struct Thumbnails {
+    std::vector<AlignedExposure> exposures;
+    cv::Mat ghosts;
+};
+
+// Of a reference that shows the shop front white, and of this many darker exposures that are near black.
+Thumbnails thumbnails(std::size_t darker, int ghosts) {
+    const cv::Size size(kWidth / kThumbnailScale, kHeight / kThumbnailScale);
+    Thumbnails all = {std::vector<AlignedExposure>(darker + 1), cv::Mat(size, CV_8UC1, cv::Scalar(ghosts))};
+    for (std::size_t i = 0; i <= darker; ++i) {
+        AlignedExposure& exposure = all.exposures[i];
+        exposure.homography = kIdentity;
+        exposure.ev = 2 * (static_cast<float>(i) - static_cast<float>(darker));
+        cv::Mat thumbnail(size, CV_8UC1, cv::Scalar(20));
+        if (i == darker) thumbnail(cv::Rect(25, 25, 100, 75)) = 255;
+        for (cv::Mat* plane : {&exposure.gray, &exposure.brightest, &exposure.dimmest}) *plane = thumbnail.clone();
+    }
+    return all;
+}
+
+_tag_RAWImage as_reference(cv::Mat& samples) {
+    _tag_RAWImage frame;
+    frame.data = samples.ptr<std::uint16_t>();
+    frame.width = kWidth, frame.height = kHeight;
+    frame.step = 2 * kWidth;
+    frame.depth = 14;
+    return frame;
+}
+
+std::uint8_t at(const cv::Mat& thumbnail, cv::Point place) {
+    return thumbnail.at<std::uint8_t>(place / kThumbnailScale);
+}
+
 } // namespace
 
 // A hand hides a part of one exposure, whichever it is. Somebody who stands before the light stays a ghost.
@@ -33,33 +66,36 @@ TEST(SharedLights, ComeFromTheExposureThatShowsThem) {
     cv::Mat seen = light.clone();
     seen(person) = 0.1;
     cv::Mat bright = expose(seen, 0);
-    const _tag_RAWImage reference = [&] {
-        _tag_RAWImage frame;
-        frame.data = bright.ptr<std::uint16_t>();
-        frame.width = kWidth, frame.height = kHeight;
-        frame.step = 2 * kWidth;
-        frame.depth = 14;
-        return frame;
-    }();
     for (const std::size_t covered : {0u, 1u}) {
-        std::vector<AlignedExposure> exposures(3);
-        std::vector<cv::Mat> darker;
-        for (std::size_t i = 0; i < 3; ++i) {
-            exposures[i].ev = 2 * static_cast<float>(i) - 4;
-            cv::Mat thumbnail(kHeight / kThumbnailScale, kWidth / kThumbnailScale, CV_8UC1, cv::Scalar(20));
-            if (i == 2) thumbnail(cv::Rect(25, 25, 100, 75)) = 255;
-            for (cv::Mat* plane : {&exposures[i].gray, &exposures[i].brightest, &exposures[i].dimmest})
-                *plane = thumbnail.clone();
-            if (i < 2) darker.push_back(expose(light, exposures[i].ev));
-        }
+        Thumbnails small = thumbnails(2, 255);
+        std::vector<cv::Mat> darker = {expose(light, -4), expose(light, -2)};
         const cv::Mat whole = darker[covered].clone();
         darker[covered](hand) = 30;
-        cv::Mat ghosts(kHeight / kThumbnailScale, kWidth / kThumbnailScale, CV_8UC1, cv::Scalar(255));
-        share_lights(darker, exposures, reference, ghosts);
+        share_lights(darker, small.exposures, as_reference(bright), small.ghosts);
         EXPECT_LT(cv::norm(darker[covered](inside), whole(inside), cv::NORM_INF), 8) << covered;
-        EXPECT_EQ(ghosts.at<std::uint8_t>(200 / kThumbnailScale, 260 / kThumbnailScale), 0);
-        EXPECT_EQ(ghosts.at<std::uint8_t>(300 / kThumbnailScale, 430 / kThumbnailScale), 255);
+        EXPECT_EQ(at(small.ghosts, {260, 200}), 0);
+        EXPECT_EQ(at(small.ghosts, {430, 300}), 255);
     }
+}
+
+// A red coat passes a blue dress, and both are equally bright.
+TEST(SharedLights, AreHiddenByOtherColoursToo) {
+    const auto in_colours = [](cv::Mat frame, float red, float blue) {
+        for (int y = 0; y < frame.rows; ++y)
+            for (int x = 0; x < frame.cols; ++x)
+                if (x % 2 == y % 2) frame.at<float>(y, x) *= x % 2 == 0 ? red : blue;
+    };
+    const cv::Rect coat(200, 0, 120, kHeight);
+    cv::Mat dress = shop_front(), passed = dress.clone();
+    in_colours(dress, 0.1f, 1);
+    in_colours(passed, 1, 0.1f);
+    cv::Mat bright = expose(dress, 0);
+    passed(coat).copyTo(dress(coat));
+    std::vector<cv::Mat> darker = {expose(dress, -2)};
+    Thumbnails small = thumbnails(1, 0);
+    share_lights(darker, small.exposures, as_reference(bright), small.ghosts);
+    EXPECT_EQ(at(small.ghosts, {260, 200}), 255);
+    EXPECT_EQ(at(small.ghosts, {430, 300}), 0);
 }
 
 } // namespace nyxe
