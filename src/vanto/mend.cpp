@@ -13,6 +13,7 @@ static_assert(kReach <= kTileMargin);
 
 constexpr float kContrast = 0.35f; // of texture, as a share of its light
 
+// The mean of a block's cells.
 float light_of(const CellParts& merged, int block_x, int block_y) {
     static_assert(kBlock == 2);
     const float* upper = &merged.values[0][kBlock * block_y][kBlock * block_x];
@@ -29,22 +30,23 @@ struct RowNoise {
 
     RowNoise(const CellParts& merged, int row, const BlockPlane& noise, const ExpectedNoise& expected, int frames,
              float calm) {
-        for (int x = 0; x < kTileSide; ++x) {
-            const float left = noise[row][x / kBlock];
+        for (int block = 0; block < kTileBlocks; ++block) {
+            const float left = noise[row][block];
             const float support = std::min(std::sqrt(1 / (left * static_cast<float>(frames))), 1.0f);
-            variance[x] = left * expected.mean[row][x / kBlock];
-            grain[x] = (1 - calm) * support;
-            doubt[x] = 1 + 2 * support;
-            const float texture = kContrast * light_of(merged, x / kBlock, row);
-            dark[x] = variance[x] / (variance[x] + texture * texture);
+            const float usual = left * expected.mean[row][block];
+            const float texture = kContrast * light_of(merged, block, row);
+            const auto set = [&](float* cells, float value) { std::fill_n(cells + kBlock * block, kBlock, value); };
+            set(variance, usual);
+            set(grain, (1 - calm) * support);
+            set(doubt, 1 + 2 * support);
+            set(dark, usual / (usual + texture * texture));
         }
     }
 };
 
 // What the cells show around each cell of a row, in a window that reaches so many cells to each side.
 template <int kCells> struct Around {
-    // By chance noise shows up to so much more than its usual variance: twice the error, which is the root of 2 /
-    // cells.
+    // By chance noise shows up to so much more than its usual variance: twice the error, the root of 2 / cells.
     static constexpr float kChance = kCells == 1 ? 0.94f : 0.4f;
 
     float mean[kTileSide];
