@@ -80,7 +80,7 @@ public:
         // Memory is read in long runs.
         for (int y = 0; y < kBlock; ++y)
             for (int block = 0; block < blocks; ++block)
-                blend(&parts[static_cast<std::size_t>(block) * frames], kBlock * block, kBlock * row, y);
+                blend(parts.data() + static_cast<std::size_t>(block) * frames, kBlock * block, kBlock * row, y);
     }
 
 private:
