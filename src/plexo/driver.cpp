@@ -103,7 +103,7 @@ void OclMfState::merge_frame(bool more) {
         search_.OclSearchMotion();
     }
     if (has_frame_) {
-        const OclMem weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_, search_, blur_);
+        const OclMem weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_, blur_);
         mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise(), blur_);
     }
     if (!more) return;

@@ -45,7 +45,7 @@ void MotionSearch::OclBuildRefPyramid() {
     const gpu::Patches finest = patches_of(kFinest);
     ensure_size(env_, patchFlow_, finest.rows, 2 * finest.cols, Elem::kF32);
     ensure_size(env_, patchStart_, finest.rows, 2 * finest.cols, Elem::kF32);
-    for (OclMem* values : {&patchCost_, &patchTrust_}) ensure_size(env_, *values, finest.rows, finest.cols, Elem::kF32);
+    ensure_size(env_, patchCost_, finest.rows, finest.cols, Elem::kF32);
 }
 
 void MotionSearch::OclBuildCurPyramid() {
@@ -164,7 +164,7 @@ void MotionSearch::OclSearchMotion() {
     OclPatchInverseSearch0();
 }
 
-void MotionSearch::OclSettleMotion(const std::optional<Homography>& camera) {
+void MotionSearch::OclSettleMotion(const std::optional<Homography>& camera) const {
     if (!searches()) return;
     const Level& l = levels_[kFinest];
     const gpu::Patches patches = patches_of(kFinest);
@@ -175,9 +175,6 @@ void MotionSearch::OclSettleMotion(const std::optional<Homography>& camera) {
         env_.launch("Knl_follow_camera", "OclFollowCamera", each, kFinePatches, l.reference, l.bordered, patches,
                     patchFlow_, motion);
     }
-    env_.launch("Knl_patch_trust", "OclPatchTrust", each, kFinePatches, l.reference, l.bordered, patches, patchFlow_,
-                patchCost_);
-    std::swap(patchCost_, patchTrust_);
     OclDensification(kFinest);
 }
 
@@ -186,13 +183,6 @@ void MotionSearch::OclDenseFlow(const OclMem& flow) const {
         OclBoxC2(env_, flow, levels_[kFinest].flow, 2);
     else
         OclSetZero(env_, flow);
-}
-
-gpu::Grid MotionSearch::trust_points() const {
-    constexpr PatchGeometry kPatches = plexo_tuning::patches(kFinest);
-    return {patchCost_.cols,
-            patchCost_.rows,
-            {.first = (kPatches.patch_size / 2) << kFinest, .stride = kPatches.patch_stride << kFinest}};
 }
 
 } // namespace nyxe::plexo

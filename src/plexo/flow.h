@@ -29,13 +29,8 @@ public:
     // Looks for its motion. Each of the three steps builds on the one before. The first one does without the camera's
     // motion, which the processor finds meanwhile.
     void OclSearchMotion();
-    void OclSettleMotion(const std::optional<Homography>& camera);
+    void OclSettleMotion(const std::optional<Homography>& camera) const;
     void OclDenseFlow(const OclMem& flow) const;
-
-    // After the second step, until the next frame's: how far the motion of each patch can be trusted, 0 to 1, and where
-    // the patches lie in `gray`. None without a search.
-    const OclMem& trust() const { return patchTrust_; }
-    gpu::Grid trust_points() const;
 
 private:
     static constexpr int kFinest = plexo_tuning::finestLevel;
@@ -71,7 +66,6 @@ private:
     std::array<OclMem, 5> tensorAux_;
     OclMem patchStart_, patchFlow_; // of one level at a time
     OclMem patchCost_;
-    OclMem patchTrust_; // of the frame before, while the next one is searched
 };
 
 } // namespace nyxe::plexo

@@ -34,6 +34,7 @@ FrameWeight::FrameWeight(OclEnv& env, const plexo_tuning& param, SpareMemory& sp
     const OclMem both = OclMem::OclMemCreate(env, 1, static_cast<int>(half), Elem::kI16);
     boxSum_ = both.viewed_as(env, rows, cols, Elem::kI32);
     diff_ = both.viewed_as(env, rows, cols, Elem::kI32, half);
+    trust_ = OclMem::OclMemCreate(env, (rows + AREA - 1) / AREA, (cols + AREA - 1) / AREA, Elem::kF32);
     cells_ = both.viewed_as(env, rows, 4 * OclMem::row_pitch(cols), Elem::kI16);
 }
 
@@ -96,7 +97,7 @@ void FrameWeight::compare(const Frame& frame, const Frame& reference, const OclM
 }
 
 OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
-                                         const MotionSearch& search, HandBlur& blur) {
+                                         HandBlur& blur) {
     const bool first = noise_scale_ == 0;
     if (first) {
         constexpr float kDivision = 0.27f; // at 8 the merge takes 1 dB less noise away
@@ -113,12 +114,15 @@ OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& refere
         compare(frame, reference, flow);
 
     const gpu::Shape shape = shape_of(frame.lum);
+    const gpu::Shape areas = shape_of(trust_);
+    env_.launch("Knl_sum_areas", "trust_areas", {areas.cols, areas.rows}, {64, 4}, frame.yuv, reference.yuv, flow,
+                noiseRef_, merge_shapes(frame, flow), boxSum_, areas);
+    env_.launch("Knl_trust_areas", "trust_areas", {areas.cols, areas.rows}, {64, 4}, boxSum_, trust_, areas);
     env_.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", {eighths(shape.cols), shape.rows}, {32, 1}, diff_,
                 noiseRef_, boxSum_, shape);
     OclMem weight = frame.lum; // which is gone from here on
-    const gpu::Grid patches = search.trust_points();
     env_.launch("Knl_Box_7x7_step2", "Knl_Box_7x7_step2_ocl", {eighths(shape.cols), shape.rows}, {128, 4}, boxSum_,
-                diff_, noiseRef_, reference.lum, weight, shape, patches.cols > 0 ? search.trust() : noiseRef_, patches);
+                diff_, noiseRef_, reference.lum, weight, shape, trust_, areas);
     return weight;
 }
 

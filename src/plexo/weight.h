@@ -2,7 +2,6 @@
 #pragma once
 
 #include "plexo/blur.h"
-#include "plexo/flow.h"
 #include "plexo/frame.h"
 
 namespace nyxe::plexo {
@@ -13,8 +12,7 @@ public:
     FrameWeight(OclEnv& env, const plexo_tuning& param, SpareMemory& spare);
 
     // From 0 to 1024. It takes the place of the frame's luminance. The frame's blur is found meanwhile.
-    OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
-                                const MotionSearch& search, HandBlur& blur);
+    OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow, HandBlur& blur);
 
     // H/2 x W/2 cells of four i16, with as many to a row as other images of that size have elements: memory that
     // nothing needs between the weights of two frames.
@@ -39,6 +37,8 @@ private:
     OclMem boxSum_;   // i32, in cells_
     OclMem diff_;     // i32, likewise: the squares of what a frame differs in
     OclMem cells_;
+
+    OclMem trust_; // f32, for each area: how far it shows the light and the colours of the reference, 0 to 1
 };
 
 } // namespace nyxe::plexo

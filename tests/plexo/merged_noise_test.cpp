@@ -73,7 +73,33 @@ TEST(Burst, LeavesNoHazeWherePeoplePassed) {
     const double haze = std::sqrt(squares[1] / blocks[1] - 2 * usual * sums[1] / blocks[1] + usual * usual);
     const double noise = std::sqrt(squares[0] / blocks[0] - usual * usual);
     std::printf("off in colour: %.4f, else %.4f\n", haze, noise);
-    EXPECT_LT(haze, 0.07);
+    EXPECT_LT(haze, 0.05);
+}
+
+// Dark trousers before a dark field differ from it by less than the noise of a sample.
+TEST(Burst, KeepsPeopleWholeInTheDark) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.sensor_gain = 64;
+    sim::Scene scene = sim::dusk_scene(1280, 960);
+    const cv::Mat field = sim::simulate(scene.dimmed(0.5f), settings).truth(0);
+    scene.movers = {sim::walking_figure(scene)};
+    const sim::SimulatedCapture simulated = sim::simulate(scene.dimmed(0.5f), settings);
+    tools::Capture capture = simulated;
+    const Merged merged = merge(gpu.engine, capture);
+    ASSERT_EQ(merged.result, 0);
+    const cv::Mat truth = simulated.truth(0);
+    double kept = 0, all = 0;
+    for (int y = 0; y < truth.rows; y += 2)
+        for (int x = 1; x < truth.cols; x += 2) { // a green of each cell
+            const float light = field.at<float>(y, x), darker = light - truth.at<float>(y, x);
+            if (darker <= 0) continue;
+            kept += darker * (light - merged.output.at<std::uint16_t>(y, x) / 16383.0);
+            all += darker * darker;
+        }
+    std::printf("trousers kept: %.3f\n", kept / all);
+    EXPECT_GT(kept / all, 0.8);
 }
 
 } // namespace nyxe

@@ -24,6 +24,8 @@ typedef struct {
     float gain, exponent, offset;
 } GrayCurve;
 
+#define AREA 4 // cells across: the frames' light and colours are compared in such squares, too
+
 #define PPG_EDGE 3 // pixels at the edge, in which green is the cell's own
 
 // Pixels that the interpolation along rows and columns leaves out at each edge.
@@ -60,12 +62,6 @@ typedef struct {
 typedef struct {
     float by_light, always;
 } NoiseModel;
-
-// Values for some points of an image. None when `cols` is 0.
-typedef struct {
-    int cols, rows;
-    Points points;
-} Grid;
 
 // The way of the hand while the shutter of a frame was open: straight, its middle at 0, in steps of one pixel along the
 // axis that it follows more.

@@ -74,14 +74,11 @@ kernel void Knl_Box_7x7_step1(global const int* difference, global const float* 
             0, sums + row + x);
 }
 
-// Between the four nearest points of a grid.
-float between_points(global const float* values, Grid grid, int x, int y) {
-    const float column = clamp((float)(x - grid.points.first) / grid.points.stride, 0.0f, grid.cols - 1.0f);
-    const float row = clamp((float)(y - grid.points.first) / grid.points.stride, 0.0f, grid.rows - 1.0f);
-    const int left = column, top = row;
-    const int right = min(left + 1, grid.cols - 1), bottom = min(top + 1, grid.rows - 1);
-    return mix(mix(values[top * grid.cols + left], values[top * grid.cols + right], column - left),
-               mix(values[bottom * grid.cols + left], values[bottom * grid.cols + right], column - left), row - top);
+// Of two areas beside each other, between the rows of areas.
+float2 trust_at(global const float* trust, Shape areas, int x, int y) {
+    const float row = clamp((y + 0.5f) / AREA - 0.5f, 0.0f, areas.rows - 1.0f);
+    const int top = row, bottom = min(top + 1, areas.rows - 1);
+    return mix(vload2(0, trust + top * areas.pitch + x), vload2(0, trust + bottom * areas.pitch + x), row - top);
 }
 
 // How steep the reference is at each of eight pixels, squared.
@@ -113,10 +110,10 @@ float8 fourth_power(float8 value) {
 
 // How much of the frame counts, 0 to 1024: all of it where the difference is noise, nothing where it is more. The mean
 // around a pixel tells the two apart so well that the curve is steep: it keeps faint ghosts out without a loss where
-// nothing moves. `trust` is that in the patches of the flow.
+// nothing moves. `trust` is that in whole areas.
 kernel void Knl_Box_7x7_step2(global const int* sums, global const int* difference, global const float* noise,
                               global const short* lum, global short* weight, Shape shape, global const float* trust,
-                              Grid patches) {
+                              Shape areas) {
     const int x = get_global_id(0) * 8;
     const int y = get_global_id(1);
     if (x >= shape.cols || y >= shape.rows) return;
@@ -128,10 +125,6 @@ kernel void Knl_Box_7x7_step2(global const int* sums, global const int* differen
                          OWN_EDGE * steepness(lum, shape, x, y) / expected;
     const float8 own = own_difference(difference, shape, x, y) / (CLEAR * expected);
     const float8 doubt = (1.0f + fourth_power(fourth_power(found / MOST_NOISE))) * (1.0f + fourth_power(own));
-    float4 left = 1024.0f, right = 1024.0f; // at most
-    if (patches.cols > 0) {
-        left *= between_points(trust, patches, x + 2, y);
-        right *= between_points(trust, patches, x + 6, y);
-    }
-    vstore8(convert_short8((float8)(left, right) / doubt + 0.5f), 0, weight + at);
+    const float8 most = 1024.0f * trust_at(trust, areas, x / AREA, y).s00001111;
+    vstore8(convert_short8(most / doubt + 0.5f), 0, weight + at);
 }
