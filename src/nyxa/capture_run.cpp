@@ -83,14 +83,17 @@ int CaptureRun::run_stages() {
 
     lend_darker();
     if (stopped()) return KEL_NYXE_ERR_CANCELLED;
-    Worker beside_merge; // which leaves most of the processor idle where the GPU does it
-    beside_merge.open();
-    beside_merge.start([](void* run) { static_cast<CaptureRun*>(run)->align(); }, this);
+    Worker beside_merge;
+    const bool idle = gpu_merges(); // else there is neither time nor memory to win
+    if (idle) {
+        beside_merge.open();
+        beside_merge.start([](void* run) { static_cast<CaptureRun*>(run)->align(); }, this);
+    }
     const auto denoise_merged = [&] { lend(noisy_merged(), merged(), {}, gain_for_denoiser(merged())); };
     if (const int result = timed("merge", [&] { return merge(denoise_merged); })) return result;
     if (ask_caller(7)) return KEL_NYXE_ERR_CANCELLED;
 
-    timed("align", [&] { beside_merge.wait(); });
+    timed("align", [&] { idle ? beside_merge.wait() : align(); });
     if (aligned_ != KEL_NYXE_OK) return aligned_;
     if (bracket_ && set_.tuning.one_exposure == 0)
         param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);

@@ -9,10 +9,9 @@
 //   frames of the next darker exposure   receives what the denoiser makes of that copy, from before the merge until it
 //                                        is warped; then fused
 //   output plane                         holds that copy, and receives the picture in the end
-//   noisy_merged_                        receives the merge and keeps it with its noise for the back-fill
+//   last of mf_frames                    receives the merge and keeps it with its noise for the back-fill
 //   mf_frames[0]                         receives what the denoiser makes of the merge; then fused
-//   mf_frames[1..]                       scratch after the merge, but for the last one where the GPU merged: it is
-//                                        noisy_merged_
+//   others of mf_frames                  scratch after the merge
 #pragma once
 
 #include <atomic>
@@ -64,7 +63,7 @@ private:
     int preprocess_frames();
     void correct_exposures();
     int merge(std::function<void()> ready = {}); // calls it as soon as the merged frame is there
-    void align();                                // beside the merge, of which it knows nothing
+    void align();                                // may run beside the merge
     void move_darker();
     bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
     void find_people_and_prepare();
@@ -85,6 +84,7 @@ private:
     static void calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised);
 
     void make_gain_map();
+    bool gpu_merges() const { return choose_merges(engine_, param_, set_.tuning)[0] == MergeMode::kPlexo; }
 
     // Asks the caller, and remembers when the run shall end.
     std::int64_t ask(std::int64_t done, std::int64_t all);
@@ -97,7 +97,7 @@ private:
     _tag_RAWImage& merged() { return set_.mf_frames[0]; }
     cv::Mat output_samples() const;
     _tag_RAWImage output_frame() const { return with_samples(reference(), output_samples()); }
-    _tag_RAWImage noisy_merged() const { return with_samples(reference(), noisy_merged_); }
+    _tag_RAWImage noisy_merged() const { return with_samples(reference(), as_mat(set_.mf_frames.back())); }
 
     template <class Stage> auto timed(const char* name, Stage&& stage);
 
@@ -108,7 +108,6 @@ private:
     std::vector<const std::uint16_t*> capture_order_; // the frames' samples
     FrameSet set_;
     cv::Mat gain_map_;
-    cv::Mat noisy_merged_;
     // Where the darker exposure shows that the denoiser has; empty without any. It may still look at them when a stage
     // has failed.
     cv::Mat highlights_;

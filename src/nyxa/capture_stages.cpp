@@ -1,7 +1,6 @@
 // What happens to the frames in each stage of a run; capture_run.cpp says in which order.
 #include <algorithm>
 
-#include "base/frame_image.h"
 #include "base/guard.h"
 #include "base/log.h"
 #include "base/mat.h"
@@ -64,12 +63,12 @@ void CaptureRun::make_gain_map() {
 
 void CaptureRun::correct_exposures() {
     // Merges on the processor need the map too. The GPU has one of its own.
-    const bool for_gpu = choose_merges(engine_, param_, set_.tuning)[0] == MergeMode::kPlexo;
+    const bool for_gpu = gpu_merges();
     if (for_gpu) gain_map_ = output_samples();
     make_gain_map();
     for (const _tag_RAWImage& frame : set_.hdr_frames) apply_lsc_digitalgain(frame, gain_map_);
-    if (for_gpu) gain_map_.release();
     corrected_ = true;
+    if (for_gpu) gain_map_.release();
     passed(2);
 }
 
@@ -83,20 +82,15 @@ int CaptureRun::merge(std::function<void()> ready) {
                     .gain_map = gain_map_,
                     .param = param_,
                     .tuning = set_.tuning,
-                    .output = {},
                     .callback = ask_run,
                     .callback_parameter = this,
                     .digital_gain = 1,
                     .ready = std::move(ready)};
     const auto merge_by = [&](MergeMode mode) {
-        if (mode == MergeMode::kPlexo) {
-            return_spare_memory();                         // the GPU needs so much
-            noisy_merged_ = as_mat(set_.mf_frames.back()); // it has read them all when it hands over the merged one
-        } else {
-            if (gain_map_.empty()) make_gain_map();
-            noisy_merged_ = spare_mat(gain_map_.rows, gain_map_.cols, CV_16UC1);
-        }
-        job.output = as_image(noisy_merged());
+        if (mode == MergeMode::kPlexo)
+            return_spare_memory(); // the GPU needs so much
+        else if (gain_map_.empty())
+            make_gain_map();
         return multi_frames_denoise(job, mode);
     };
     int result = kUnavailable;
@@ -131,8 +125,7 @@ void CaptureRun::align() {
 void CaptureRun::move_darker() {
     if (!bracket_ || set_.tuning.one_exposure != 0) return;
     std::vector<cv::Mat> spares;
-    for (std::size_t i = 1; i < set_.mf_frames.size(); ++i)
-        if (set_.mf_frames[i].data != noisy_merged().data) spares.push_back(as_mat(set_.mf_frames[i]));
+    for (std::size_t i = 1; i + 1 < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
     // The denoiser has had only the exposure next to the reference.
     const bool several = bracket_->exposures.size() > 2;
     if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)) calm_darkest(set_.frames[0], set_.tuning);
@@ -158,7 +151,7 @@ void CaptureRun::sharpen() {
     const int sharpness = set_.tuning.sharpness;
     logPrint(PRAX_qv::kInfo, "%s %d\n", "sharpness:", sharpness);
     if (sharpness >= 1) {
-        const _tag_RAWImage sharp = with_samples(merged(), noisy_merged_); // whose noise nobody needs any more
+        const _tag_RAWImage sharp = with_samples(merged(), as_mat(noisy_merged())); // whose noise nobody needs any more
         KVANTO_RawSharpen(merged().view(), sharp.view(), sharp.depth, sharpness);
         merged() = sharp;
     }

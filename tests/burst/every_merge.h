@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/bayer.h"
+#include "base/mat.h"
 #include "nyxa/engine_state.h"
 #include "nyxa/merge/merge.h"
 #include "raw/lens_shading.h"
@@ -40,19 +41,15 @@ public:
         tuning.csvar = 2.25f;
         tuning.vanto_strength = 33;
         Merged merged;
-        merged.samples = cv::Mat(capture.height, capture.width, CV_16UC1);
-        OvlxImage output = work.descriptor(0);
-        output.planes[0] = merged.samples.data;
-        output.pitches[0] = static_cast<int>(merged.samples.step);
-        MergeJob job = {engine_, frames, static_cast<int>(frames.size()), gains, param, tuning, output, nullptr,
-                        nullptr, 1};
+        MergeJob job = {engine_, frames, static_cast<int>(frames.size()), gains, param, tuning, nullptr, nullptr, 1};
         merged.result = multi_frames_denoise(job, mode);
+        merged.samples = as_mat(frames.back()).clone();
         merged.area = param.out_rect;
         if (merged.result != KEL_NYXE_OK) return merged;
         tools::Capture untouched = capture;
         const _tag_RAWImage single = untouched.records()[first];
-        merged.score = sim::score({frames[0].view(), 0, bayer_spread(single.awb_gain, single.bayer)},
-                                  sim::picture(single), capture.truth(reference), &merged.area);
+        merged.score = sim::score({job.output(), 0, bayer_spread(single.awb_gain, single.bayer)}, sim::picture(single),
+                                  capture.truth(reference), &merged.area);
         return merged;
     }
 

@@ -1,6 +1,7 @@
 // Runs the GPU merge as the pipeline does.
 #pragma once
 
+#include "base/mat.h"
 #include "nyxa/engine_state.h"
 #include "nyxa/merge/merge.h"
 #include "simulator/capture.h"
@@ -26,18 +27,16 @@ struct Merged {
 // The frames of `capture` are rewritten.
 inline Merged merge(Engine& engine, tools::Capture& capture, float digital_gain = 1, float gain_div = 0) {
     Merged merged;
-    merged.output = cv::Mat(capture.height, capture.width, CV_16UC1);
     std::vector<_tag_RAWImage> frames = capture.records();
     DSKMG_Param param;
     param.lensShading = capture.lens_shading();
     param.out_rect = {0, 0, capture.width, capture.height};
     effect_param tuning;
     tuning.plexo_gain_div = gain_div;
-    OvlxImage output = capture.descriptor(0);
-    output.planes[0] = merged.output.data;
-    MergeJob job = {engine,  frames,      static_cast<int>(frames.size()), cv::Mat(), param, tuning, output, nullptr,
+    MergeJob job = {engine,  frames,      static_cast<int>(frames.size()), cv::Mat(), param, tuning, nullptr,
                     nullptr, digital_gain};
     merged.result = run_plexo(job);
+    merged.output = as_mat(frames.back()).clone();
     merged.rect = param.out_rect;
     return merged;
 }

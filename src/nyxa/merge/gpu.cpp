@@ -31,7 +31,7 @@ struct Caller {
         const auto& [job, cancelled] = *static_cast<Caller*>(parameter);
         if (cancelled) return;
         const _tag_RAWImage& reference = job.frames[0];
-        BGRInvert2bayer(merged, raw_view(job.output), reference.bayer);
+        BGRInvert2bayer(merged, job.output(), reference.bayer);
         narrow_valid_area(job.param.out_rect, {0, 0, reference.width, reference.height});
         job.hand_over();
     }

@@ -43,7 +43,7 @@ int run_lumfa(MergeJob& job) {
     _tag_RAWImage merged = first; // the digital gain is in the samples already
     merged.ispGain = 1.0f;
     apply_lsc_digitalgain(merged, job.gain_map);
-    copy_plane(first.view(), raw_view(job.output));
+    copy_plane(first.view(), job.output());
     return KEL_NYXE_OK;
 }
 

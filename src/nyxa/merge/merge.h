@@ -9,6 +9,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/records.h"
+#include "base/view.h"
 #include "nyxa/tuning/tuning.h"
 
 namespace nyxe {
@@ -18,16 +19,18 @@ struct Engine;
 // What every merge module is given.
 struct MergeJob {
     Engine& engine;
-    std::vector<_tag_RAWImage>& frames; // the first `count` are merged into the first
+    std::vector<_tag_RAWImage>& frames; // the first `count` are merged
     int count;
     const cv::Mat& gain_map; // lens shading and white balance, 1024 = 1.0
     DSKMG_Param& param;      // out_rect is narrowed
     const effect_param& tuning;
-    OvlxImage output; // receives the merged frame; the frames hold nothing of use then
     KEL_NYXE_ProgressCallback callback;
     void* callback_parameter;
     float digital_gain;
     std::function<void()> ready = {}; // called once the merged frame is there, while the merge still tidies up
+
+    // Receives the merged frame. The other frames hold nothing of use then.
+    View<std::uint16_t> output() const { return frames.back().view(); }
 
     void hand_over() {
         if (ready) std::exchange(ready, {})();

@@ -18,7 +18,7 @@ int run_raw_mf(MergeJob& job) {
                   {job.tuning.csvar, frames[0].luxIndex > kDark ? 64 : 32, [&job] { return job.cancelled(); }});
     const int result = merge.run();
     if (result != KEL_NYXE_OK) return result;
-    copy_plane(job.frames[0].view(), raw_view(job.output));
+    copy_plane(job.frames[0].view(), job.output());
     narrow_valid_area(job.param.out_rect, merge.valid_rect());
     return KEL_NYXE_OK;
 }

@@ -6,7 +6,9 @@
 
 #include "base/frame_image.h"
 #include "base/log.h"
+#include "base/mat.h"
 #include "base/parallel.h"
+#include "base/spare_memory.h"
 #include "nyxa/merge/merge.h"
 #include "nyxa/merge/merged_frame.h"
 #include "raw/lens_shading.h"
@@ -50,14 +52,14 @@ int mfdenoise(MergeJob& job) {
     const ModuleVersionInfo& version = KVANTO_GetVersion();
     logPrint(PRAX_qv::kInfo, "vanto version:%s date:%s", version.version, version.date);
     const _tag_RAWImage& reference = job.frames[0];
-    _tag_RAWImage merged = reference;
-    merged.data = reinterpret_cast<std::uint16_t*>(job.output.planes[0]);
-    merged.step = job.output.pitches[0];
+    const cv::Mat samples = spare_mat(reference.height, reference.width, CV_16UC1); // it reads all frames meanwhile
+    _tag_RAWImage merged = with_samples(reference, samples);
     const int result = merge(job, as_image(merged));
     logPrint(PRAX_qv::kDebug, "mfdenoise out,errcode=%d", result);
     if (result != KEL_NYXE_OK) return result;
     merged.ispGain = 1; // the digital gain is in the samples already
     apply_lsc_digitalgain(merged, job.gain_map);
+    copy_plane(merged.view(), job.output());
     narrow_valid_area(job.param.out_rect, {0, 0, reference.width, reference.height});
     return KEL_NYXE_OK;
 }
