@@ -59,11 +59,21 @@ Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
     return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
 }
 
+// What is hidden may be darker or brighter than what shows. Half of a scene tells enough. With less of it the offset
+// comes nearer to what suits most nights, until those who hide it are the scene.
+float expect_usual_night(float offset, float hidden) {
+    constexpr float kUsualNight = 0.65f;
+    constexpr float kDoubt = 0.4f; // at most, when a quarter shows
+    const float doubt = kDoubt * std::max(1 - 4 * std::abs(hidden - 0.75f), 0.0f);
+    return offset + doubt * (kUsualNight - offset);
+}
+
 float base_offset(const Brightness& scene, const SceneLight& light) {
     const float k = light.total_gain < kHighGain ? 3.0f : 3.5f;
-    const float offset = light.faces ? std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) +
-                                           scene.over + (0.8f * scene.low - 1.5f * scene.mid)
-                                     : scene.low - k * scene.mid + 2 * scene.over;
+    const float shown = light.faces ? std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) +
+                                          scene.over + (0.8f * scene.low - 1.5f * scene.mid)
+                                    : scene.low - k * scene.mid + 2 * scene.over;
+    const float offset = expect_usual_night(shown, share_set(light.moved)); // a bright day stays one
     const float most = light.total_gain < kHighGain ? light.total_gain / -140 + 0.85f : light.total_gain / -600 + 0.7f;
     return std::min(std::max(offset, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
 }
