@@ -22,7 +22,7 @@ struct plexo_param {
     float wbGain[3] = {1, 1, 1};      // blue, green, red
     float sensorGain = 1;             // plexo_process multiplies it by 5
     float ispGain = 1;                // digital gain
-    float gainDivisor = 1;            // the larger, the less counts as noise, and the more detail is kept
+    float gainDivisor = 1;            // the larger, the less counts as noise, and the more detail is kept; 1 at least
 
     bool lscEnable = false;
     std::int32_t lscCols = 0; // the lens-shading grid, at most KEL_NYXE_LSC_POINTS points in all

@@ -84,13 +84,13 @@ TEST(Burst, GainsAsMuchAsSixFramesCan) {
     EXPECT_GE(still.score.detail, 0.92);
 }
 
-// Some camera modes keep more detail, at the price of some noise.
+// Some camera modes keep more detail in some light, at the price of some noise. The next capture is none the wiser.
 TEST(Burst, KeepsMoreDetailWhereTheTuningAsksForIt) {
     GpuEngine gpu;
     ASSERT_EQ(gpu.result, 0);
     const sim::Scene scene = sim::street_scene(1280, 960);
-    const Score usual = merge_and_score(gpu.engine, scene, sim::burst(6));
     const Score careful = merge_and_score(gpu.engine, scene, sim::burst(6), 8);
+    const Score usual = merge_and_score(gpu.engine, scene, sim::burst(6));
     std::printf("careful %.2f %.3f usual %.2f %.3f\n", careful.score.gain, careful.score.detail, usual.score.gain,
                 usual.score.detail);
     EXPECT_GT(careful.score.detail, usual.score.detail + 0.003);

@@ -42,7 +42,7 @@ void describe_scene(const MergeJob& job, plexo_param& plexo) {
     std::ranges::copy(reference.black_level, plexo.blackLevel);
     for (int colour = 0; colour < 3; ++colour) plexo.wbGain[colour] = reference.awb_gain[2 - colour];
     plexo.sensorGain = reference.sensorGain;
-    if (job.tuning.plexo_gain_div > 0.01f) plexo.gainDivisor = job.tuning.plexo_gain_div;
+    plexo.gainDivisor = job.tuning.plexo_gain_div;
     plexo.ispGain = job.digital_gain;
 
     const _tag_KEL_LenshadingTable& shading = job.param.lensShading;
