@@ -1,4 +1,4 @@
-// The GPU works on the caller's memory in place, and never beside it: that belongs to somebody else.
+// The GPU works on the caller's memory in place. What lies beside that, or behind its own, belongs to somebody else.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -10,6 +10,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include "opencl_probe.h"
 #include "plexo/picture_taker.h"
 
 namespace {
@@ -69,7 +70,9 @@ TEST(SharedMemory, IsUsedInPlaceAndNothingBesideIt) {
         ASSERT_EQ(plexo_initialize(&plexo, demosaic), 0);
         for (const int width : {768, 770, 774, 782}) {
             const int height = 530;
+            opencl_probe::guard_buffers(true);
             const std::vector<std::uint16_t> copied = merge(plexo, width, height, {0, 0, 0}, false);
+            opencl_probe::guard_buffers(false);
             for (const bool at_end : {false, true})
                 EXPECT_EQ(merge(plexo, width, height, {1, 1, 1}, at_end), copied) << demosaic << ' ' << width;
             EXPECT_EQ(merge(plexo, width, height, {0, 1, 0}, false), copied) << demosaic << ' ' << width;
