@@ -158,7 +158,6 @@ void OclMem::update_image(OclEnv& env) const {
 }
 
 OclMem OclMem::over_host(OclEnv& env, void* host, int fd, int rows, int cols, Elem element) {
-    if (host == nullptr || fd <= 0) return OclMemCreate(env, rows, cols, element);
     if (env.failed()) return {};
     OclMem result = with_geometry(rows, cols, cols, element);
     auto memory = std::make_shared<Memory>(env.api(), result.byte_size());

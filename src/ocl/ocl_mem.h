@@ -47,7 +47,7 @@ public:
     // Lets the image show what kernels wrote to the buffer; devices without images over buffers need a copy for it.
     void update_image(OclEnv& env) const;
 
-    // The caller's memory, used in place where `fd` (above 0) names it as shared; else memory of the device's own.
+    // The caller's memory, used in place: `fd` names it as shared.
     static OclMem over_host(OclEnv& env, void* host, int fd, int rows, int cols, Elem element);
 
     // This memory as an image of another geometry, from `offset` bytes on (a multiple of the device's buffer

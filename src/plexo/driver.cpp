@@ -38,7 +38,7 @@ OclMem OclMfState::in_place(std::size_t frame) {
 }
 
 OclMem OclMfState::flow_memory() {
-    constexpr int kVector = 16; // elements
+    constexpr int kVector = 16; // elements: kernels write so many at once, also at the end of a row
     const int rows = param_.halfRows, cols = 2 * param_.halfCols;
     if (!first_[0] || cols % kVector != 0) return OclMem::OclMemCreate(env_, rows, cols, Elem::kF32);
     OclMem flow = first_[0];

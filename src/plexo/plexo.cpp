@@ -92,9 +92,9 @@ void plexo_merge_frames(const plexo::OclEnv& env, plexo::OclMfState& state, cons
     }
     for (int i = 0; i < param.frameCount && !env.failed(); ++i) {
         if (i > 0) ask();
-        if (i > 0 && cancelled) break;
+        if (cancelled) break;
         const StepTimer timer(param, "ocl");
-        state.merge_frame(i + 1 < param.frameCount && !cancelled);
+        state.merge_frame(i + 1 < param.frameCount);
     }
 }
 

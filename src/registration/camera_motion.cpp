@@ -73,19 +73,18 @@ Motion turned_camera(const Motion& about) {
 }
 
 MotionEquations::MotionEquations(double error, Freedom freedom, const Motion& expected) : error_(error) {
-    const auto expect = [&](const Motion& factors, double spread) { this->expect(factors, expected, spread); };
-    expect({0, 1, 0, -1, 0, 0, 0, 0}, kTurn);
+    expect({0, 1, 0, -1, 0, 0, 0, 0}, expected, kTurn);
     const double share = freedom == Freedom::kRigid ? kRigidShare : 1;
-    expect({0, 1, 0, 1, 0, 0, 0, 0}, share * kStretch);
-    expect(kZoom, freedom == Freedom::kRigid ? kStep : kStretch);
-    expect({1, 0, 0, 0, -1, 0, 0, 0}, share * kStretch);
+    expect({0, 1, 0, 1, 0, 0, 0, 0}, expected, share * kStretch);
+    expect(kZoom, expected, freedom == Freedom::kRigid ? kStep : kStretch);
+    expect({1, 0, 0, 0, -1, 0, 0, 0}, expected, share * kStretch);
     // Where the camera turns further than expected, the picture tilts more. Lenses differ in how much, but not in the
     // direction.
     const double tilt = freedom == Freedom::kRigid ? 1 / (kFocalLength * kFocalLength) : 0;
     const double shift = std::hypot(expected[2], expected[5]);
     const double x = shift > 0 ? expected[2] / shift : 1, y = shift > 0 ? expected[5] / shift : 0;
-    expect({0, 0, -tilt * x, 0, 0, -tilt * y, x, y}, share * kPerspective + kOtherLens * shift);
-    expect({0, 0, tilt * y, 0, 0, -tilt * x, -y, x}, share * kPerspective);
+    expect({0, 0, -tilt * x, 0, 0, -tilt * y, x, y}, expected, share * kPerspective + kOtherLens * shift);
+    expect({0, 0, tilt * y, 0, 0, -tilt * x, -y, x}, expected, share * kPerspective);
 }
 
 void MotionEquations::expect(const Motion& factors, const Motion& expected, double spread) {
