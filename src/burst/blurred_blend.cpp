@@ -87,7 +87,7 @@ private:
     // At the picture's border no other patch helps.
     static float alone(int patch, int patches, int cell) {
         const bool border = (patch == 0 && cell < kPatchStep) || (patch == patches - 1 && cell >= kPatchStep);
-        return border ? patch_share(cell) : 1.0f;
+        return border ? patch_shares()[cell] : 1.0f;
     }
 
     static void load_frame(View<const std::int16_t> samples, int x, int y, std::size_t frame, PatchStack& patch) {

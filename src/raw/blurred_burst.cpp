@@ -199,6 +199,7 @@ float merge_patch(const PatchStack& patch, const BurstBlur& blur, const ColourVa
             means[colour] += trust.rows[0][0] / count * (patch.mean(i, colour) - patch.mean(0, colour));
         }
     }
+    const std::array<float, kWaves>& shares = patch_shares();
     for (std::size_t colour = 0; colour < 4; ++colour) {
         Waves waves = patch.waves(0, colour);
         for (int y = 0; y < kWaves; ++y)
@@ -209,8 +210,7 @@ float merge_patch(const PatchStack& patch, const BurstBlur& blur, const ColourVa
         care.filter.add(careful[colour], 1, waves);
         from_waves(waves, merged[colour]);
         for (int y = 0; y < kWaves; ++y)
-            for (int x = 0; x < kWaves; ++x)
-                merged[colour].values[y][x] += means[colour] * patch_share(y) * patch_share(x);
+            for (int x = 0; x < kWaves; ++x) merged[colour].values[y][x] += means[colour] * shares[y] * shares[x];
     }
     return trusted * care.noise + 1 - trusted;
 }

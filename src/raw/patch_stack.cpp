@@ -24,8 +24,8 @@ void PatchStack::take(Waves& samples, std::size_t frame, std::size_t colour) {
     static const std::array<float, kWaves> weights = [] {
         std::array<float, kWaves> result{};
         float sum = 0;
-        for (int i = 0; i < kWaves; ++i) sum += std::sqrt(patch_share(i));
-        for (int i = 0; i < kWaves; ++i) result[static_cast<std::size_t>(i)] = std::sqrt(patch_share(i)) / sum;
+        for (int i = 0; i < kWaves; ++i) sum += std::sqrt(patch_shares()[i]);
+        for (int i = 0; i < kWaves; ++i) result[static_cast<std::size_t>(i)] = std::sqrt(patch_shares()[i]) / sum;
         return result;
     }();
     float columns[kWaves];

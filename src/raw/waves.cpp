@@ -145,7 +145,7 @@ void shift(Waves& waves, float left, float up) {
             turn(waves.values[wave] + x, waves.values[kHalf + wave] + x, down.cosine[wave], down.sine[wave]);
 }
 
-float patch_share(int i) {
+const std::array<float, kWaves>& patch_shares() {
     static const std::array<float, kWaves> shares = [] {
         std::array<float, kWaves> result{};
         for (int k = 0; k < kWaves; ++k)
@@ -153,7 +153,7 @@ float patch_share(int i) {
                 static_cast<float>(std::pow(std::sin(std::numbers::pi * (k + 0.5) / kWaves), 2));
         return result;
     }();
-    return shares[static_cast<std::size_t>(i)];
+    return shares;
 }
 
 // A wave that runs askew is the sum of two products of a sine or cosine in each direction. So a filter that treats

@@ -1,6 +1,8 @@
 // Takes patches of a picture apart into waves, of which blur weakens some and spares others.
 #pragma once
 
+#include <array>
+
 namespace nyxe::raw {
 
 constexpr int kWaves = 16; // samples of one colour across a patch
@@ -20,8 +22,8 @@ void from_waves(const Waves& waves, Waves& samples);
 // Moves what the patch shows to the left and up by a part of a sample.
 void shift(Waves& waves, float left, float up);
 
-// How much such patches count at sample `i` of one direction; both that cover a sample add up to 1.
-float patch_share(int i);
+// How much such patches count at each sample of one direction; both that cover a sample add up to 1.
+const std::array<float, kWaves>& patch_shares();
 
 // Weakens each wave by a factor of its own.
 class WaveFilter {

@@ -135,6 +135,7 @@ WaveMerger::WaveMerger(const Burst& burst, const BurstBlur& blur, const Toleranc
 
 void WaveMerger::merge(std::span<const FrameTile> tiles, const ExpectedNoise& expected,
                        float (&merged)[kTileSamples][kTileSamples], BlockPlane& noise) {
+    const std::array<float, kWaves>& shares = patch_shares();
     for (auto& row : merged) std::fill(std::begin(row), std::end(row), 0.0f);
     for (BlockRow& row : noise) row.fill(0);
     for (std::size_t i = 1; i < order_.size(); ++i) find_faint(tiles[order_[0]], expected, tiles[order_[i]], faint_[i]);
@@ -154,15 +155,17 @@ void WaveMerger::merge(std::span<const FrameTile> tiles, const ExpectedNoise& ex
                     lower[0] += samples_[2].values[row][col];
                     lower[1] += samples_[3].values[row][col];
                     noise[(y + row) / kBlock][(x + col) / kBlock] +=
-                        grain * patch_share(row) * patch_share(col) / (kBlock * kBlock);
+                        grain * shares[row] * shares[col] / (kBlock * kBlock);
                 }
         }
     // At the border of the tile a patch is missing.
-    const auto whole = [](int cell) { return cell < kStep ? patch_share(cell) : 1.0f; };
+    std::array<float, kTileSamples> whole;
+    for (int i = 0; i < kTileSamples; ++i) {
+        const int cell = std::min(i / 2, kTileSide - 1 - i / 2);
+        whole[i] = cell < kStep ? shares[cell] : 1.0f;
+    }
     for (int y = 0; y < kTileSamples; ++y)
-        for (int x = 0; x < kTileSamples; ++x)
-            merged[y][x] /=
-                whole(std::min(y / 2, kTileSide - 1 - y / 2)) * whole(std::min(x / 2, kTileSide - 1 - x / 2));
+        for (int x = 0; x < kTileSamples; ++x) merged[y][x] /= whole[y] * whole[x];
 }
 
 } // namespace nyxe::vanto
