@@ -77,8 +77,8 @@ struct Finding {
 
 Finding explain(const std::vector<Place>& places) {
     constexpr int kRounds = 5;
-    constexpr float kMinded = 0.7f;
-    constexpr float kLeft = 0.7f; // of the differences; things that move leave all of theirs
+    constexpr float kMinded = 1;
+    constexpr float kLeft = 0.5f; // of the differences; things that move leave all of theirs
     Finding found;
     const auto left = [&](const Place& place) { return place.more - found.difference.dot(place.parts); };
     const auto explained = [&](const Place& place) { return found.difference.dot(place.parts); };

@@ -175,7 +175,7 @@ void subtract(const _tag_RAWImage& frame, const std::vector<float>& offsets, flo
 } // namespace
 
 bool calm_row_noise(std::span<const _tag_RAWImage> frames) {
-    constexpr float kPlain = 1.5f; // times what the samples' own noise makes of even rows
+    constexpr float kPlain = 2; // times what the samples' own noise makes of even rows
     std::vector<Rows> rows;
     for (const _tag_RAWImage& frame : frames) {
         rows.emplace_back(frame);
