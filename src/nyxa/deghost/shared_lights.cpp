@@ -1,7 +1,6 @@
 #include "nyxa/deghost/shared_lights.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdint>
 
@@ -91,25 +90,24 @@ void lend(const cv::Mat& from, float gain, float white, const cv::Mat& shares, c
 }
 
 // The codes of a thumbnail whose light is multiplied.
-std::array<std::uint8_t, 256> brightened_codes(float gain) {
-    std::array<std::uint8_t, 256> codes;
+cv::Mat brightened_codes(float gain) {
+    cv::Mat codes(1, 256, CV_8UC1);
     int code = 0;
-    for (std::size_t i = 0; i < codes.size(); ++i) {
+    for (int i = 0; i < codes.cols; ++i) {
         const float light = std::min(light_of(static_cast<std::uint8_t>(i)) * gain, 1.0f);
         while (code < 255 && light_of(static_cast<std::uint8_t>(code)) < light) ++code;
-        codes[i] = static_cast<std::uint8_t>(code);
+        codes.at<std::uint8_t>(i) = static_cast<std::uint8_t>(code);
     }
     return codes;
 }
 
 void lend_thumbnails(const AlignedExposure& from, const cv::Mat& where, AlignedExposure& to) {
-    const std::array<std::uint8_t, 256> codes = brightened_codes(std::exp2(to.ev - from.ev));
-    const cv::Mat table(1, 256, CV_8UC1, const_cast<std::uint8_t*>(codes.data()));
+    const cv::Mat codes = brightened_codes(std::exp2(to.ev - from.ev));
     cv::Mat* const own[] = {&to.gray, &to.brightest, &to.dimmest};
     const cv::Mat* const others[] = {&from.gray, &from.brightest, &from.dimmest};
     for (std::size_t i = 0; i < std::size(own); ++i) {
         cv::Mat light;
-        cv::LUT(*others[i], table, light);
+        cv::LUT(*others[i], codes, light);
         light.copyTo(*own[i], where);
     }
 }
