@@ -192,14 +192,6 @@ void shift_rows(const float* piece, const PieceShift& shift, float unit, FrameTi
     }
 }
 
-void shift_piece(const float* piece, const RawLayout& layout, const PieceShift& shift, FrameTile& tile, int left,
-                 int top) {
-    constexpr decltype(&shift_rows<0, 0>) kRows[2][2] = {{shift_rows<0, 0>, shift_rows<0, 1>},
-                                                         {shift_rows<1, 0>, shift_rows<1, 1>}};
-    const auto unit = static_cast<float>(kSampleUnit << layout.shift);
-    kRows[layout.green][(layout.green + shift.green_x()) & 1](piece, shift, unit, tile, left, top);
-}
-
 } // namespace
 
 void cut_tile(View<const std::uint16_t> frame, const RawLayout& layout, int left, int top, FrameTile& tile) {
@@ -226,6 +218,9 @@ void cut_tile(View<const std::uint16_t> frame, const RawLayout& layout, int left
 void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, const PictureMotion& motion, int left,
                     int top, FrameTile& tile) {
     constexpr double kMiddle = 0.5 * (kPiece - 1);
+    constexpr decltype(&shift_rows<0, 0>) kShift[2][2] = {{shift_rows<0, 0>, shift_rows<0, 1>},
+                                                          {shift_rows<1, 0>, shift_rows<1, 1>}};
+    const auto unit = static_cast<float>(kSampleUnit << layout.shift);
     const cv::Size cells(frame.width() / 2, frame.height() / 2);
     Source source;
     for (int row = 0; row < kTilePieces; ++row)
@@ -245,7 +240,8 @@ void cut_moved_tile(View<const std::uint16_t> frame, const RawLayout& layout, co
             const PieceShift shift(moved.x - kMiddle, moved.y - kMiddle);
             if (!source.holds(shift.x(), shift.y()))
                 source.read(frame, layout, shift.x(), shift.y(), kTilePieces - col);
-            shift_piece(source.piece(shift.x(), shift.y()), layout, shift, tile, kSamples * col, kSamples * row);
+            kShift[layout.green][(layout.green + shift.green_x()) & 1](source.piece(shift.x(), shift.y()), shift, unit,
+                                                                       tile, kSamples * col, kSamples * row);
             noise = shift.noise();
         }
 }
