@@ -12,25 +12,25 @@
 namespace nyxe {
 
 void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step) {
-    const auto log = [](const char* format, auto... values) { PRAX_qv::logPrint(PRAX_qv::kInfo, format, values...); };
-    log("%d samples glow", calm_glowing_samples(frames, burst));
+    using PRAX_qv::logPrint, PRAX_qv::kInfo;
+    logPrint(kInfo, "%d samples glow", calm_glowing_samples(frames, burst));
 
     const auto count = static_cast<std::size_t>(burst), darker = frames.size() - count;
     const std::span all(frames), brightest = all.last(count);
-    if (raise_clipped_noise(all, step)) log("the sensor cuts its noise off at black");
+    if (raise_clipped_noise(all, step)) logPrint(kInfo, "the sensor cuts its noise off at black");
     std::vector<BlockMeans> blocks(frames.begin(), frames.end());
     if (level_frames(brightest, std::span(blocks).last(count))) {
-        log("frames of one exposure were not equally bright");
+        logPrint(kInfo, "frames of one exposure were not equally bright");
         for (std::size_t i = darker; i < frames.size(); ++i) blocks[i] = BlockMeans(frames[i]);
     }
     const auto check_black = [&](std::size_t first, std::size_t frames_of_it) {
         const std::span exposure = all.subspan(first, frames_of_it);
         if (const int lower = lower_black_levels(exposure, std::span(blocks).subspan(first, frames_of_it)); lower > 0)
-            log("black lies %d lower than reported in frame %d", lower, static_cast<int>(first));
+            logPrint(kInfo, "black lies %d lower than reported in frame %d", lower, static_cast<int>(first));
     };
     for (std::size_t i = 0; i < darker; ++i) check_black(i, 1);
     check_black(darker, count);
-    if (calm_row_noise(brightest)) log("rows had offsets of their own");
+    if (calm_row_noise(brightest)) logPrint(kInfo, "rows had offsets of their own");
 }
 
 } // namespace nyxe
