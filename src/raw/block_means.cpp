@@ -36,6 +36,7 @@ BlockMeans::BlockMeans(const _tag_RAWImage& frame) {
     const int size = std::max(frame.width / kCols / kRowStep, 1) * kRowStep;
     cols = frame.width / size;
     rows = frame.height / size;
+    row_height = static_cast<double>(size) / frame.height;
     means.resize(static_cast<std::size_t>(cols * rows));
     parallel_ranges(rows, 4, [&](int begin, int end) {
         for (int y = begin; y < end; ++y)

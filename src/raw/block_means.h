@@ -19,6 +19,7 @@ struct BlockMeans {
     }
 
     int cols = 0, rows = 0;
+    double row_height = 0;                   // as a share of the frame's
     std::vector<std::array<float, 4>> means; // above black, by position of the Bayer cell
 };
 

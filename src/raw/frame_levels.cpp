@@ -42,7 +42,7 @@ std::vector<Place> compare(const BlockMeans& first, const BlockMeans& other, flo
         const float a = first.light(i), b = other.light(i), light = (a + b) / 2; // of both: chance makes none brighter
         if (std::max(a, b) > white / 2) continue;                                // lamps may be clipped
         const double row = static_cast<double>(i / static_cast<std::size_t>(first.cols));
-        places.push_back({parts_of(light, (row + 0.5) / first.rows), b - a, kBorne * std::max(light, 0.0f)});
+        places.push_back({parts_of(light, (row + 0.5) * first.row_height), b - a, kBorne * std::max(light, 0.0f)});
         lights.push_back(light);
     }
     const double dark = kBorne * std::max(quantile(lights, 0.25f), 1.0f);
@@ -99,7 +99,7 @@ void make_even(std::span<const _tag_RAWImage> frames, std::span<const Finding> f
     double offset = 0;
     for (const Finding& found : findings) offset += found.difference[0] / static_cast<double>(findings.size());
     const int height = frames[0].height, width = frames[0].width;
-    const int white = static_cast<int>(white_level(frames[0].depth));
+    const int clipped = static_cast<int>(clipped_level(frames[0].depth));
     parallel_rows(height, width * static_cast<int>(frames.size()), [&](int y) {
         Difference waves = parts_of(1, (y + 0.5) / height);
         waves[0] = 0;
@@ -117,7 +117,8 @@ void make_even(std::span<const _tag_RAWImage> frames, std::span<const Finding> f
             for (int x = 0; x < width; ++x) {
                 const float level = static_cast<float>(black[x % 2]);
                 const float even = (static_cast<float>(row[x]) - level + less) * gain + level + 0.5f;
-                if (row[x] != white) row[x] = static_cast<std::uint16_t>(std::clamp(static_cast<int>(even), 0, white));
+                if (row[x] < clipped)
+                    row[x] = static_cast<std::uint16_t>(std::clamp(static_cast<int>(even), 0, clipped));
             }
         }
     });

@@ -28,6 +28,9 @@ private:
 
 constexpr std::uint32_t white_level(int bits) { return (1u << bits) - 1; }
 
+// Samples from here on are clipped: those of 10 bits, the fewest of a sensor, end here when they are brought to more.
+constexpr std::uint32_t clipped_level(int bits) { return white_level(10) << (bits - 10); }
+
 // Does nothing when the depths are equal: a separate destination is not written then.
 void ConvertRawToCertainBit(const cv::Mat& src, cv::Mat& dst, int from_bits, int to_bits);
 

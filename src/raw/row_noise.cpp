@@ -161,14 +161,14 @@ void subtract(const _tag_RAWImage& frame, const std::vector<float>& offsets, flo
     const float size = deviation(offsets);
     if (size <= error) return;
     const float sure = 1 - error * error / (size * size);
-    const int white = static_cast<int>(white_level(frame.depth));
+    const int clipped = static_cast<int>(clipped_level(frame.depth));
     parallel_rows(frame.height, frame.width, [&](int y) {
         const float offset = offsets[static_cast<std::size_t>(y)];
         const int step = std::abs(offset) < kMost * size ? static_cast<int>(std::lround(sure * offset)) : 0;
         if (step == 0) return;
         std::uint16_t* row = frame.view().row(y);
         for (int x = 0; x < frame.width; ++x)
-            row[x] = static_cast<std::uint16_t>(row[x] == white ? white : std::clamp(row[x] - step, 0, white));
+            if (row[x] < clipped) row[x] = static_cast<std::uint16_t>(std::clamp(row[x] - step, 0, clipped));
     });
 }
 

@@ -12,12 +12,14 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kWidth = 1024, kHeight = 768, kFrames = 4;
+constexpr int kWidth = 1024, kHeight = 796, kFrames = 4; // no whole number of blocks high
 constexpr double kBlack = 1024;
+constexpr int kClipped = 1023 << 4; // of a sensor with 10 bits
+const cv::Rect kLamp(0, 0, 32, 32);
 
 using Light = std::function<double(double light, int frame, double x, double y)>; // both go from 0 to 1
 
-// A noisy wall with 8 x 6 fields, from dark to bright.
+// A noisy wall with 8 x 6 fields, from dark to bright, and a lamp.
 struct Burst {
     std::vector<cv::Mat> samples;
     std::vector<_tag_RAWImage> frames;
@@ -34,6 +36,7 @@ struct Burst {
                                                           static_cast<double>(y) / kHeight));
             samples.emplace_back();
             frame.convertTo(samples.back(), CV_16UC1);
+            samples.back()(kLamp) = kClipped;
             _tag_RAWImage record = frame_of(samples.back());
             std::fill_n(record.black_level, 4, static_cast<std::uint32_t>(kBlack));
             frames.push_back(record);
@@ -47,7 +50,7 @@ struct Burst {
     // The most by which a field differs between two frames, beside its light.
     double difference() const {
         double most = 0;
-        for (int y = 0; y < kHeight; y += 128)
+        for (int y = 0; y + 128 <= kHeight; y += 128)
             for (int x = 0; x < kWidth; x += 128)
                 for (const cv::Mat& frame : samples) {
                     const cv::Rect place(x, y, 128, 128);
@@ -71,6 +74,7 @@ TEST(FrameLevels, DriftingBlackAndFlickeringLampsAreEvenedOut) {
         EXPECT_GT(burst.difference(), 0.1);
         EXPECT_TRUE(burst.level());
         EXPECT_LT(burst.difference(), 0.04);
+        for (const cv::Mat& frame : burst.samples) EXPECT_EQ(cv::norm(frame(kLamp), cv::NORM_INF), kClipped);
     }
 }
 

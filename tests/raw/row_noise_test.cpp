@@ -12,8 +12,10 @@ namespace nyxe {
 namespace {
 
 constexpr int kWidth = 1536, kHeight = 768, kFrames = 4;
+constexpr int kClipped = 1023 << 4; // of a sensor with 10 bits
 
-// A dark wall with level slats, which stand out by `slats`. The hand moves by a few rows between two frames.
+// A dark wall with level slats, which stand out by `slats`, and a lamp from top to bottom. The hand moves by a few rows
+// between two frames.
 struct Burst {
     cv::Mat wall;
     std::vector<cv::Mat> samples;
@@ -32,9 +34,11 @@ struct Burst {
             frame += cv::repeat(rows + shown(i), 1, kWidth);
             samples.emplace_back();
             frame.convertTo(samples.back(), CV_16UC1);
+            lamp(i) = kClipped;
             frames.push_back(frame_of(samples.back()));
         }
     }
+    cv::Mat lamp(int frame) const { return samples[static_cast<std::size_t>(frame)].colRange(0, 8); }
     cv::Mat shown(int frame) const { return wall.rowRange(9 * frame, 9 * frame + kHeight); }
 
     // How far the rows of a frame are from those of the wall.
@@ -52,7 +56,10 @@ struct Burst {
 TEST(RowNoise, LosesTheOffsetsOfRows) {
     Burst burst(0, 15);
     EXPECT_TRUE(calm_row_noise(burst.frames));
-    for (int i = 0; i < kFrames; ++i) EXPECT_LT(burst.error(i), 5.5) << i;
+    for (int i = 0; i < kFrames; ++i) {
+        EXPECT_LT(burst.error(i), 5.5) << i;
+        EXPECT_EQ(cv::norm(burst.lamp(i), cv::NORM_INF), kClipped) << i;
+    }
 }
 
 TEST(RowNoise, LeavesAnEvenSensorAndWhatTheSceneShows) {
