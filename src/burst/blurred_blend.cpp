@@ -66,16 +66,16 @@ public:
         for (int col = 0; col < grid_.cols; ++col) {
             load(row, col, patch);
             merge_patch(patch, blur_, noise_.at(col * kPatchStep, row * kPatchStep, patch), doubts, merged);
-            std::array<float, kPatch> down;
-            for (int x = 0; x < kPatch; ++x) down[x] = alone(col, grid_.cols, x);
+            std::array<float, kPatch> across;
+            for (int x = 0; x < kPatch; ++x) across[x] = alone(col, grid_.cols, x);
             for (int y = 0; y < 2 * kPatch; ++y) {
                 float* to = total.row(2 * kPatchStep * row + y) + 2 * kPatchStep * col;
                 const auto& even = merged[y % 2 * 2].values[y / 2];
                 const auto& odd = merged[y % 2 * 2 + 1].values[y / 2];
-                const float across = 1 / alone(row, grid_.rows, y / 2);
+                const float down = 1 / alone(row, grid_.rows, y / 2);
                 for (int x = 0; x < kPatch; ++x) {
-                    to[2 * x] += even[x] * across / down[x];
-                    to[2 * x + 1] += odd[x] * across / down[x];
+                    to[2 * x] += even[x] * down / across[x];
+                    to[2 * x + 1] += odd[x] * down / across[x];
                 }
             }
         }

@@ -80,7 +80,7 @@ private:
         return below > floor ? below : floor;
     }
 
-    // Detail from twice the limit on is none, and stays as it is: edges keep their height.
+    // What is twice as strong as the limit is no noise and stays as it is: edges keep their height.
     static void collect_noise(const Row& from, const Row& low, std::int16_t limit, NoiseRow& noise) {
         NoiseRow result;
         for (int x = 0; x < kTile; ++x) {
