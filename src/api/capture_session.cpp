@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
 #include <new>
 #include <utility>
 
@@ -30,7 +29,7 @@ bool copy_samples(InputFrame& frame) {
 } // namespace
 
 CaptureSession::CaptureSession(int camera_mode, int width, int height) : hard_copy_(hard_copy_requested()) {
-    param_.loglevel = std::getenv("NYXE_LOG") != nullptr ? PRAX_qv::kInfo : 0; // phones are quiet
+    param_.loglevel = log_level();
     param_.ai_workmode = 1;
     param_.ai_model_index = 11;
     param_.use_hta = 2;

@@ -5,6 +5,7 @@
 
 #include "android/android_system.h"
 #include "base/convert.h"
+#include "base/log.h"
 
 namespace nyxe {
 
@@ -27,6 +28,8 @@ int camera_mode_or(int given) {
     const int mode = Property("vendor.telvane.nyxe_cameramode").number();
     return mode != 0 ? mode : given;
 }
+
+int log_level() { return std::getenv("NYXE_LOG") != nullptr ? PRAX_qv::kInfo : 0; }
 
 bool hard_copy_requested() { return Property("vendor.telvane.nyxe_isHardCopy").number() == 1; }
 

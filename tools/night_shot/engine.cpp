@@ -19,6 +19,7 @@ DSKMG_Param parameters(const Capture& capture, const Options& options) {
     const KEL_NYXE_Faces faces = {static_cast<std::int32_t>(capture.faces.size()),
                                   const_cast<__tag_rect*>(capture.faces.data()), capture.face_rotation};
     DSKMG_Param param;
+    param.loglevel = log_level();
     param.ai_workmode = options.only_merge ? 0 : options.ai;
     param.ai_model_index = 11;
     param.use_hta = 2;
