@@ -152,7 +152,8 @@ TEST(Registration, LampsTellWhichWayACrowdDoesNotGo) {
     }
 }
 
-// No lamp tells them apart. In the first frame a hand could have done what the people did, but not in all of them.
+// No lamp tells them apart. In the first frame a hand could have done what the people did, but not in all of them. Nor
+// do the frames of a burst send each other after them, though the people are what they show best.
 TEST(Registration, FramesTellTogetherWhoWalks) {
     const cv::Size size(1024, 768);
     const auto look = [&](const Homography& camera, int steps, int seed) {
@@ -164,11 +165,12 @@ TEST(Registration, FramesTellTogetherWhoWalks) {
         truth.push_back(hand_shake(size, 0, 7 * (frame % 3) - 6, 4 * (frame % 2)));
         images.push_back(look(truth.back(), 16 * frame, frame + 1));
     }
-    const auto found = Registration(look(kIdentity, 0, 1)).find(images);
-    for (std::size_t i = 0; i < images.size(); ++i) {
-        ASSERT_TRUE(found[i]) << i;
-        EXPECT_LT(corner_error(*found[i], truth[i], size), 2) << i;
-    }
+    const cv::Mat reference = look(kIdentity, 0, 1);
+    for (const auto& found : {Registration(reference).find(images), BurstRegistration(reference).find(images)})
+        for (std::size_t i = 0; i < images.size(); ++i) {
+            ASSERT_TRUE(found[i]) << i;
+            EXPECT_LT(corner_error(*found[i], truth[i], size), 2) << i;
+        }
 }
 
 // Between any two of the frames, the crowd is what can be seen best.
