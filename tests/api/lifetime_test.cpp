@@ -1,9 +1,11 @@
 // A camera process takes pictures for hours: nothing of a capture may stay behind, whatever went wrong in it.
+#include <fstream>
 #include <limits>
 #include <string>
 #include <tuple>
 
 #include <malloc.h>
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 
@@ -90,6 +92,28 @@ TEST_F(Lifetime, StoppingTheEngineGivesBackWhatItTook) {
         EXPECT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_OK);
     }
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what is free
+// An open context keeps its engine for the next capture, but not the memory that the last one worked in.
+TEST_F(Lifetime, AWaitingContextHoldsLittleMoreThanAStoppedOne) {
+    constexpr int kWidth = 2048, kHeight = 1536, kLittle = 10; // frames; what the work took is twice that
+    const auto resident = [] {
+        long pages = 0;
+        std::ifstream("/proc/self/statm") >> pages >> pages;
+        return pages * sysconf(_SC_PAGESIZE) / (2 * kWidth * kHeight);
+    };
+    Shot first(sim::simulate(sim::street_scene(kWidth, kHeight))), second(first.capture());
+    void* handle = nullptr;
+    ASSERT_EQ(KEL_NYXE_Init(&handle, 544, 3, kWidth, kHeight), KEL_NYXE_OK);
+    EXPECT_TRUE(has_picture(client_run_in(handle, &first.client())));
+    EXPECT_EQ(KEL_NYXE_PostProcess(handle), KEL_NYXE_OK);
+    const long stopped = resident();
+    EXPECT_TRUE(has_picture(client_run_in(handle, &second.client())));
+    for (int i = 0; i < 500 && resident() > stopped + kLittle; ++i) usleep(10000); // the caller has the picture already
+    EXPECT_LE(resident(), stopped + kLittle);
+    EXPECT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_OK);
+}
+#endif
 
 // One call after another of those that the platform may refuse. Memory is asked for many times: these calls are shared
 // among several tests.
