@@ -2,32 +2,9 @@
 
 #include <algorithm>
 
+#include "ocl/memory_object.h"
+
 namespace nyxe::ocl {
-
-struct OclMem::Memory {
-    std::shared_ptr<const Memory> parent; // of a view from an offset on
-    std::size_t offset = 0;               // of the same
-    const Api* api = nullptr;             // outlived by the environment
-    cl_mem buffer = nullptr;
-    cl_mem image = nullptr;
-    int layers = 0;             // of an image that is an array
-    void* shared = nullptr;     // an address that the processor knows too
-    cl_context owner = nullptr; // of the same
-    std::size_t size = 0;
-    std::size_t apart_width = 0, apart_height = 0; // of an image over the buffer that has memory of its own
-
-    Memory(const Api& table, std::size_t bytes) : api(&table), size(bytes) {}
-    Memory(const Memory&) = delete;
-    Memory& operator=(const Memory&) = delete;
-    ~Memory() {
-        if (shared != nullptr) api->clSVMFree(owner, shared);
-        for (cl_mem object : {image, buffer}) {
-            if (object == nullptr) continue;
-            if (const cl_int status = api->clReleaseMemObject(object); status != CL_SUCCESS)
-                log_error("clReleaseMemObject", status);
-        }
-    }
-};
 
 OclMem OclMem::with_geometry(int rows, int cols, int pitch, Elem element) {
     OclMem memory;
@@ -228,42 +205,6 @@ void OclMem::OclMemWrite(OclEnv& env, const void* host, std::size_t host_pitch) 
     const cl_int status = env.api().clEnqueueWriteBufferRect(env.queue(), buffer(), CL_TRUE, origin, origin, region,
                                                              row, 0, host_pitch, 0, host, 0, nullptr, nullptr);
     if (status != CL_SUCCESS) env.report("clEnqueueWriteBuffer", status);
-}
-
-Mapped::Mapped(OclEnv& env, const OclMem& memory, cl_map_flags how) : env_(env), memory_(memory) {
-    if (env.failed() || !memory) return;
-    const OclMem::Memory& at = *memory.memory_;
-    const char* operation = "clEnqueueMapBuffer";
-    cl_int status = CL_SUCCESS;
-    void* data = nullptr;
-    row_bytes_ = static_cast<std::size_t>(memory.pitch) * bytes_of(memory.elemCode);
-    if (at.shared != nullptr) {
-        operation = "clEnqueueSVMMap";
-        status = env.api().clEnqueueSVMMap(env.queue(), CL_TRUE, how, at.shared, at.size, 0, nullptr, nullptr);
-        if (status == CL_SUCCESS) data = at.shared;
-    } else if (at.layers != 0) {
-        operation = "clEnqueueMapImage";
-        const std::size_t origin[3] = {};
-        const std::size_t region[3] = {static_cast<std::size_t>(memory.cols), static_cast<std::size_t>(memory.rows),
-                                       static_cast<std::size_t>(at.layers)};
-        data = env.api().clEnqueueMapImage(env.queue(), at.image, CL_TRUE, how, origin, region, &row_bytes_,
-                                           &layer_bytes_, 0, nullptr, nullptr, &status);
-    } else {
-        data = env.api().clEnqueueMapBuffer(env.queue(), at.buffer, CL_TRUE, how, 0, at.size, 0, nullptr, nullptr,
-                                            &status);
-    }
-    if (data == nullptr) env.report(operation, status);
-    data_ = static_cast<std::byte*>(data);
-}
-
-Mapped::~Mapped() {
-    if (data_ == nullptr) return;
-    const OclMem::Memory& at = *memory_.memory_;
-    const cl_int status = at.shared != nullptr
-                              ? env_.api().clEnqueueSVMUnmap(env_.queue(), at.shared, 0, nullptr, nullptr)
-                              : env_.api().clEnqueueUnmapMemObject(env_.queue(), at.layers != 0 ? at.image : at.buffer,
-                                                                   data_, 0, nullptr, nullptr);
-    if (status != CL_SUCCESS) env_.report("clEnqueueUnmapMemObject", status);
 }
 
 void ensure_size(OclEnv& env, OclMem& memory, int rows, int cols, Elem element) {
