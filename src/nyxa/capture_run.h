@@ -9,8 +9,9 @@
 //   frames of the next darker exposure   receives what the denoiser makes of that copy, from before the merge until it
 //                                        is warped; then fused
 //   output plane                         holds that copy, and receives the picture in the end
-//   last of mf_frames                    receives the merge and keeps it with its noise for the back-fill
-//   mf_frames[0]                         receives what the denoiser makes of the merge; then fused
+//   last of mf_frames                    receives the merge and keeps it with its noise for the back-fill;
+//                                        then the sharpened picture, which is fused
+//   mf_frames[0]                         receives what the denoiser makes of the merge
 //   others of mf_frames                  scratch after the merge
 #pragma once
 
@@ -80,7 +81,7 @@ private:
     void take_back_darker();
     void wait_for_denoiser(const _tag_RAWImage& frame);
 
-    // Takes away the clouds and the colour noise that it has left.
+    // Takes away the specks, clouds and colour noise that it has left.
     static void calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised);
 
     void make_gain_map();

@@ -7,29 +7,17 @@
 
 #include <gtest/gtest.h>
 
-#include "base/bayer.h"
 #include "nyxa/denoise/specks.h"
+#include "nyxa/denoised_frame.h"
 
 namespace nyxe {
 
 namespace {
 
-constexpr int kWidth = 500, kHeight = 260; // the last areas are cut
+using Frame = DenoisedFrame;
+constexpr int kWidth = Frame::kWidth, kHeight = Frame::kHeight;
 constexpr int kWall = 400;
 constexpr int kEdge = 250; // another wall begins here, within an area
-
-struct Frame {
-    std::vector<std::uint16_t> samples = std::vector<std::uint16_t>(kWidth * kHeight);
-    int bayer = ZBP_RGGB;
-    _tag_RAWImage record() {
-        return {.data = samples.data(),
-                .width = kWidth,
-                .height = kHeight,
-                .step = 2 * kWidth,
-                .depth = 14,
-                .bayer = bayer};
-    }
-};
 
 // Two walls under a gentle wave: clouds, if noise is far stronger, or else a texture. Values by channel.
 struct Walls {

@@ -1,23 +1,18 @@
 #include "nyxa/denoise/colour_drift.h"
 
+#include <algorithm>
 #include <random>
-#include <vector>
 
 #include <gtest/gtest.h>
+
+#include "nyxa/denoised_frame.h"
 
 namespace nyxe {
 
 namespace {
 
-constexpr int kWidth = 500; // the last areas are cut
-constexpr int kHeight = 260;
-
-struct Frame {
-    std::vector<std::uint16_t> samples = std::vector<std::uint16_t>(kWidth * kHeight);
-    _tag_RAWImage record() {
-        return {.data = samples.data(), .width = kWidth, .height = kHeight, .step = 2 * kWidth, .depth = 14};
-    }
-};
+using Frame = DenoisedFrame;
+constexpr int kWidth = Frame::kWidth, kHeight = Frame::kHeight;
 
 // Even gray under noise, cut off at black; and what a denoiser makes of it that loses a tenth of the blue.
 void draw(float light, float noise, Frame& noisy, Frame& denoised) {

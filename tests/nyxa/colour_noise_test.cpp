@@ -8,29 +8,15 @@
 
 #include <gtest/gtest.h>
 
-#include "base/bayer.h"
+#include "nyxa/denoised_frame.h"
 
 namespace nyxe {
 
 namespace {
 
-constexpr int kWidth = 500; // the last areas are cut
-constexpr int kHeight = 260;
+using Frame = DenoisedFrame;
+constexpr int kWidth = Frame::kWidth, kHeight = Frame::kHeight;
 constexpr int kSign = 242; // a red sign begins here, within an area
-
-struct Frame {
-    std::vector<std::uint16_t> samples = std::vector<std::uint16_t>(kWidth * kHeight);
-    int bayer;
-    _tag_RAWImage record() {
-        return {.data = samples.data(),
-                .width = kWidth,
-                .height = kHeight,
-                .step = 2 * kWidth,
-                .depth = 14,
-                .bayer = bayer,
-                .awb_gain = {2, 1, 1.6f}};
-    }
-};
 
 // A gray wall with stripes in its brightness, and a sign that is five times as red.
 float light(int x, int channel) {
@@ -157,6 +143,20 @@ TEST(ColourNoise, LampsDoNotColourTheDarkAroundThem) {
         for (int x = 0; x < kWidth; ++x)
             if (!shines(x, y)) farthest = std::max(farthest, std::abs(denoised.record().view().at(x, y) - kWall));
     EXPECT_LT(farthest, 4);
+}
+
+// Red clips where green does not yet, and nothing is brighter than white.
+TEST(ColourNoise, ClippedColoursStayAtWhite) {
+    constexpr int kWhite = 16383;
+    Frame noisy{.bayer = ZBP_RGGB}, denoised = noisy;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            const int green = 7000 + 300 * (x / 2 % 8), red = std::min(2 * green, kWhite);
+            denoised.record().view().at(x, y) = static_cast<std::uint16_t>(x % 2 == 0 && y % 2 == 0 ? red : green);
+            noisy.record().view().at(x, y) = static_cast<std::uint16_t>(denoised.record().view().at(x, y) - 800);
+        }
+    calm_colours(noisy.record(), denoised.record());
+    EXPECT_EQ(*std::max_element(denoised.samples.begin(), denoised.samples.end()), kWhite);
 }
 
 } // namespace nyxe

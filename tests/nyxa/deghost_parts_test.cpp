@@ -14,6 +14,7 @@
 #include "nyxa/deghost/windows.h"
 #include "nyxa/denoise/purple_fringe.h"
 #include "nyxa/tuning/mode_choices.h"
+#include "raw/frame_of.h"
 
 namespace nyxe {
 
@@ -124,7 +125,7 @@ TEST(Windows, AreNotUncoveredFromNoise) {
 
 // Lamps, and neon tubes, which clip in red alone. Someone hides one of them in the darker exposure.
 TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
-    constexpr int kBits = 14, kWhite = (1 << kBits) - 1;
+    constexpr int kWhite = (1 << 14) - 1;
     const auto with_lamps = [](std::initializer_list<cv::Point> places, int light) {
         cv::Mat frame(480, 640, CV_16UC1, cv::Scalar(light / 64));
         for (const cv::Point& place : places) cv::circle(frame, place, 18, light, cv::FILLED);
@@ -151,13 +152,8 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
                    bright.size() / kThumbnailScale, 0, 0, cv::INTER_AREA);
         exposures[1].brightest.convertTo(exposures[1].brightest, CV_8U, 255.0 / kWhite);
 
-        _tag_RAWImage reference;
-        reference.data = bright.ptr<std::uint16_t>();
-        reference.width = bright.cols, reference.height = bright.rows;
-        reference.step = 2 * bright.cols;
-        reference.depth = kBits;
         cv::Mat ghosts(bright.size() / kThumbnailScale, CV_8UC1, cv::Scalar(255));
-        settle_swaying_lights(darker, exposures, reference, ghosts);
+        settle_swaying_lights(darker, exposures, frame_of(bright), ghosts);
 
         EXPECT_GT(cv::norm(before(lamp), wanted(lamp), cv::NORM_L1),
                   3 * cv::norm(darker[0](lamp), wanted(lamp), cv::NORM_L1));
@@ -276,11 +272,7 @@ TEST(PurpleFringe, AmountsByModeGainAndLight) {
 
 TEST(PurpleFringe, TakesMoreInTheCornersAndKeepsColoursApart) {
     cv::Mat samples(260, 340, CV_16UC1, cv::Scalar(1000));
-    _tag_RAWImage frame;
-    frame.data = samples.ptr<std::uint16_t>();
-    frame.width = samples.cols;
-    frame.height = samples.rows;
-    frame.step = static_cast<std::int32_t>(samples.step);
+    _tag_RAWImage frame = frame_of(samples);
     frame.totalGain = 100;
     frame.luxIndex = 470;
     frame.bayer = ZBP_GRBG;

@@ -70,12 +70,10 @@ public:
         };
         const int even = colours[static_cast<std::size_t>(y % 2 * 2)];
         const int odd = colours[static_cast<std::size_t>(y % 2 * 2 + 1)];
-        const auto white = static_cast<float>((1 << frame.depth) - 1);
-        change_row(frame.view().row(y), frame.width, kSide / 2, line, [&](int i, Lanes8 samples) {
+        multiply_row(frame, y, kSide / 2, line, [&](int i) {
             constexpr Lanes8 kOdd = {0, 1, 0, 1, 0, 1, 0, 1};
             const Lanes8 evens = between_areas(gain(even, i - 1), gain(even, i));
-            const Lanes8 gains = evens + kOdd * (between_areas(gain(odd, i - 1), gain(odd, i)) - evens);
-            return limited((samples + kBlack) * gains - kBlack, 0, white);
+            return evens + kOdd * (between_areas(gain(odd, i - 1), gain(odd, i)) - evens);
         });
     }
 

@@ -25,8 +25,6 @@ float total(Lanes8 lanes) {
     return sum;
 }
 
-Lanes8 size_of(Lanes8 lanes) { return lanes > 0 ? lanes : -lanes; }
-
 // The colours of eight cells side by side.
 struct Cells {
     Lanes8 red, green, blue;
@@ -52,15 +50,15 @@ Cells cells_at(const _tag_RAWImage& frame, const std::array<int, 4>& positions, 
 // From here on cells belong to a lamp in the area, not to what surrounds it, whose colour is another. `columns`: the
 // mean light of each.
 float least_of_lamp(Lanes8 columns, int count) {
-    constexpr float kLamp = 4;   // times as bright as the rest
-    constexpr float kBlack = 64; // of four samples: as good as nothing
+    constexpr float kLamp = 4;             // times as bright as the rest
+    constexpr float kNothing = 4 * kBlack; // of four samples
     float dimmest = columns[0], brightest = dimmest;
     for (int i = 1; i < count; ++i) {
         dimmest = std::min(dimmest, columns[i]);
         brightest = std::max(brightest, columns[i]);
     }
-    const bool even = 2 * brightest <= 3 * dimmest + kBlack;
-    return even ? std::numeric_limits<float>::max() : kLamp * (dimmest + kBlack);
+    const bool even = 2 * brightest <= 3 * dimmest + kNothing;
+    return even ? std::numeric_limits<float>::max() : kLamp * (dimmest + kNothing);
 }
 
 // The area's facts from the cells that are no lamp.
@@ -127,7 +125,6 @@ ColourAreas::ColourAreas(const _tag_RAWImage& noisy, const _tag_RAWImage& denois
 
 // Where colours meet, each sample has one of them: what lies between would be a blurred edge.
 void ColourAreas::spare_edges(int y) {
-    constexpr float kBlack = 16; // of 14 bits: what is darker has no colour to speak of
     const auto light = [&](int x, int line) {
         return (row(kRedMean, line)[x] + 2 * row(kGreenMean, line)[x] + row(kBlueMean, line)[x]) / 4 + kBlack;
     };

@@ -18,7 +18,6 @@ constexpr int kArea = ColourAreas::kSide;
 
 Lanes8 least(Lanes8 a, Lanes8 b) { return a < b ? a : b; }
 Lanes8 most(Lanes8 a, Lanes8 b) { return a > b ? a : b; }
-Lanes8 size_of(Lanes8 lanes) { return most(lanes, -lanes); }
 
 // The part of a difference that may be noise. What is far larger is none at all.
 Lanes8 doubtful(Lanes8 difference, Lanes8 noise) {
@@ -56,10 +55,11 @@ private:
         const Lanes8 green = to_lanes(vhaddq_u16(cells[positions_[kGreenOnRed]], cells[positions_[kGreenOnBlue]]));
         const auto fact = [&](ColourFact which) { return between_areas(facts_[which][i], facts_[which][i + 1]); };
         const Lanes8 wave = green - fact(kGreenMean);
+        const auto white = static_cast<float>((1 << frame_.depth) - 1);
         const auto calm_colour = [&](BayerChannel channel, ColourFact mean, ColourFact slope, ColourFact noise) {
             uint16x8_t& samples = cells[positions_[channel]];
             const Lanes8 own = to_lanes(samples), wanted = fact(mean) + wave * fact(slope);
-            samples = to_samples(most(own + doubtful(wanted - own, kLeft * fact(noise)), Lanes8{}));
+            samples = to_samples(limited(own + doubtful(wanted - own, kLeft * fact(noise)), 0, white));
         };
         calm_colour(kRed, kRedMean, kRedSlope, kRedNoise);
         calm_colour(kBlue, kBlueMean, kBlueSlope, kBlueNoise);

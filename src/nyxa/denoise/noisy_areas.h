@@ -14,8 +14,6 @@
 
 namespace nyxe {
 
-constexpr float kBlack = 16; // of 14 bits, added to all light: what is darker has no colour to speak of
-
 class NoisyAreas {
 public:
     static constexpr int kLanes = 8; // areas side by side: no round may reach farther

@@ -1,4 +1,4 @@
-// Eight samples as floats and back, and what is known of areas at each of eight places.
+// Eight samples as floats and back, what changes them, and what is known of areas at each of eight places.
 #pragma once
 
 #include <cstddef>
@@ -8,8 +8,11 @@
 
 #include "base/lanes.h"
 #include "base/neon.h"
+#include "base/records.h"
 
 namespace nyxe {
+
+constexpr float kBlack = 16; // of 14 bits, added to all light: what is darker has no colour to speak of
 
 using Whole8 = std::int32_t __attribute__((vector_size(32)));
 using Samples8 = std::uint16_t __attribute__((vector_size(16)));
@@ -27,17 +30,22 @@ inline uint16x8_t to_samples(Lanes8 lanes) {
     return samples;
 }
 
-// Makes other samples of a row, eight at a time: `change(i, samples)`. The first eight begin `margin` samples before
-// it. `line` is memory to work in.
-template <class Change>
-void change_row(std::uint16_t* row, int width, int margin, std::vector<std::uint16_t>& line, Change&& change) {
-    const int count = (margin + width + 7) / 8;
-    const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(width);
+inline Lanes8 size_of(Lanes8 lanes) { return lanes > 0 ? lanes : -lanes; }
+
+// Multiplies the light of a row of the frame, eight samples at a time, by `gains(i)`. The first eight begin `margin`
+// samples before it. `line` is memory to work in.
+template <class Gains>
+void multiply_row(const _tag_RAWImage& frame, int y, int margin, std::vector<std::uint16_t>& line, Gains&& gains) {
+    std::uint16_t* const row = frame.view().row(y);
+    const int count = (margin + frame.width + 7) / 8;
+    const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(frame.width);
+    const auto white = static_cast<float>((1 << frame.depth) - 1);
     line.resize(static_cast<std::size_t>(8 * count));
     std::memcpy(line.data() + margin, row, bytes);
     for (int i = 0; i < count; ++i) {
         std::uint16_t* const eight = line.data() + 8 * i;
-        vst1q_u16(eight, to_samples(change(i, to_lanes(vld1q_u16(eight)))));
+        const Lanes8 light = (to_lanes(vld1q_u16(eight)) + kBlack) * gains(i);
+        vst1q_u16(eight, to_samples(limited(light - kBlack, 0, white)));
     }
     std::memcpy(row, line.data() + margin, bytes);
 }

@@ -37,12 +37,11 @@ public:
         const auto [above, below, share] = Between(y, rows_ * kSide, rows_);
         const float *upper = gains_.row(above), *lower = gains_.row(below), down = share;
         const auto gain = [=](int x) { return upper[x] + down * (lower[x] - upper[x]); };
-        const auto white = static_cast<float>((1 << frame.depth) - 1);
-        change_row(frame.view().row(y), frame.width, kSide / 2, line, [&](int i, Lanes8 samples) {
+        multiply_row(frame, y, kSide / 2, line, [&](int i) {
             constexpr Lanes8 kShares = {0.125f, 0.375f, 0.625f, 0.875f, 0.125f, 0.375f, 0.625f, 0.875f};
             const float a = gain(2 * i - 1), b = gain(2 * i), c = gain(2 * i + 1);
             const Lanes8 left = {a, a, a, a, b, b, b, b}, right = {b, b, b, b, c, c, c, c};
-            return limited((samples + kBlack) * (left + kShares * (right - left)) - kBlack, 0, white);
+            return left + kShares * (right - left);
         });
     }
 

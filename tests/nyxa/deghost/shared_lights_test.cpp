@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include "raw/frame_of.h"
+
 namespace nyxe {
 
 namespace {
@@ -44,15 +46,6 @@ Thumbnails thumbnails(std::size_t darker, int ghosts) {
     return all;
 }
 
-_tag_RAWImage as_reference(cv::Mat& samples) {
-    _tag_RAWImage frame;
-    frame.data = samples.ptr<std::uint16_t>();
-    frame.width = kWidth, frame.height = kHeight;
-    frame.step = 2 * kWidth;
-    frame.depth = 14;
-    return frame;
-}
-
 std::uint8_t at(const cv::Mat& thumbnail, cv::Point place) {
     return thumbnail.at<std::uint8_t>(place / kThumbnailScale);
 }
@@ -71,7 +64,7 @@ TEST(SharedLights, ComeFromTheExposureThatShowsThem) {
         std::vector<cv::Mat> darker = {expose(light, -4), expose(light, -2)};
         const cv::Mat whole = darker[covered].clone();
         darker[covered](hand) = 30;
-        share_lights(darker, small.exposures, as_reference(bright), small.ghosts);
+        share_lights(darker, small.exposures, frame_of(bright), small.ghosts);
         EXPECT_LT(cv::norm(darker[covered](inside), whole(inside), cv::NORM_INF), 8) << covered;
         EXPECT_EQ(at(small.ghosts, {260, 200}), 0);
         EXPECT_EQ(at(small.ghosts, {430, 300}), 255);
@@ -93,7 +86,7 @@ TEST(SharedLights, AreHiddenByOtherColoursToo) {
     passed(coat).copyTo(dress(coat));
     std::vector<cv::Mat> darker = {expose(dress, -2)};
     Thumbnails small = thumbnails(1, 0);
-    share_lights(darker, small.exposures, as_reference(bright), small.ghosts);
+    share_lights(darker, small.exposures, frame_of(bright), small.ghosts);
     EXPECT_EQ(at(small.ghosts, {260, 200}), 255);
     EXPECT_EQ(at(small.ghosts, {430, 300}), 0);
 }
