@@ -105,18 +105,26 @@ int lower_black_levels(std::span<_tag_RAWImage> frames, std::span<const BlockMea
 }
 
 bool raise_clipped_noise(std::span<_tag_RAWImage> frames, int step) {
-    const _tag_RAWImage& darkest = frames[0];
     const double cut = step / 2.0;
-    const ClippedNoise found = measure_clipped_noise(darkest, cut);
-    if (found.deviation <= 0) return false;
-    for (_tag_RAWImage& frame : frames) {
+    std::vector<ClippedNoise> found; // darker exposures may have less gain, and noise does not simply follow it
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        const bool known = i > 0 && frames[i].sensorGain == frames[i - 1].sensorGain;
+        found.push_back(known ? found.back() : measure_clipped_noise(frames[i], cut));
+    }
+    const auto first = std::ranges::find_if(found, [](const ClippedNoise& noise) { return noise.deviation > 0; });
+    if (first == found.end()) return false;
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        _tag_RAWImage& frame = frames[i];
         // A camera that reports 0 gets the usual level, as one that says nothing does. Here 0 is what it meant.
         for (std::uint32_t& level : frame.black_level)
-            if (2 * found.black < static_cast<float>(level)) level = 0;
+            if (2 * first->black < static_cast<float>(level)) level = 0;
+        const double noise = found[i].deviation;
+        if (noise <= 0) continue;
         const double black = std::accumulate(frame.black_level, frame.black_level + 4, 0.0) / 4;
-        const double noise = found.deviation * frame.sensorGain / darkest.sensorGain, end = (cut - black) / noise;
+        const double end = (cut - black) / noise;
+        if (end <= -2) continue; // hardly any of it is cut off
         const int by = static_cast<int>(std::lround(noise * density(end) / share_below(end) - black));
-        if (end > -2 && by > 0) raise(frame, by);
+        if (by > 0) raise(frame, by);
     }
     return true;
 }

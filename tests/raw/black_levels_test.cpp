@@ -11,22 +11,22 @@ namespace nyxe {
 namespace {
 
 constexpr int kWidth = 1024, kHeight = 512, kStep = 16;
-constexpr double kNoise = 60;
 
 // Four fields beside each other, as a sensor of 10 bits gives them at 14.
 struct Frame {
     cv::Mat samples;
     _tag_RAWImage record;
 
-    Frame(double black, std::uint32_t reported, const std::array<double, 4>& light) {
+    Frame(double black, std::uint32_t reported, const std::array<double, 4>& light, double noise = 60,
+          float gain = 16) {
         cv::theRNG().state = 9;
         cv::Mat exact(kHeight, kWidth, CV_64FC1);
-        cv::randn(exact, black, kNoise);
+        cv::randn(exact, black, noise);
         for (int i = 0; i < 4; ++i) exact(field(i)) += light[static_cast<std::size_t>(i)];
         exact.convertTo(samples, CV_16UC1, 1.0 / kStep); // rounds, and ends at 0
         samples *= kStep;
         record = frame_of(samples);
-        record.sensorGain = 16;
+        record.sensorGain = gain;
         std::fill_n(record.black_level, 4, reported);
     }
     static cv::Rect field(int i) { return {i * kWidth / 4, 0, kWidth / 4, kHeight}; }
@@ -61,6 +61,20 @@ TEST(BlackLevels, ClippedNoiseMakesNoLight) {
 
     Frame usual(1024, 1024, light);
     EXPECT_FALSE(raise_clipped_noise({&usual.record, 1}, kStep));
+}
+
+// At low gain, samples may have half as much noise as at 16 times that, or too little to tell.
+TEST(BlackLevels, ClippedNoiseIsThatOfEachGain) {
+    const std::array<double, 4> light = {0, 30, 120, 2000}, darker = {0, 2, 8, 120};
+    for (const double noise : {30, 2}) {
+        const Frame dark(0, 1024, darker, noise, 1), bright(0, 1024, light);
+        _tag_RAWImage frames[] = {dark.record, bright.record};
+        EXPECT_TRUE(raise_clipped_noise(frames, kStep));
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR(cv::mean(bright.samples(Frame::field(i)))[0] - frames[1].black_level[0],
+                        light[static_cast<std::size_t>(i)], 6)
+                << noise;
+    }
 }
 
 } // namespace nyxe
