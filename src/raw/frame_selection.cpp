@@ -27,17 +27,19 @@ cv::Rect between(int left, int top, int right, int bottom) {
     return {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
 }
 
-// The first face on a half-size image.
-cv::Rect face_region(const cv::Mat& gray, const faceInfo& faces) {
+cv::Size half_size(const _tag_RAWImage& frame) { return {frame.width / 2, frame.height / 2}; }
+
+// The first face on an image of half the size.
+cv::Rect face_region(cv::Size half, const faceInfo& faces) {
     const __tag_rect& face = faces.rects[0];
-    return between(std::max(face.left / 2, 1), std::max(face.top / 2, 1), std::min(face.right / 2, gray.cols - 1),
-                   std::min(face.bottom / 2, gray.rows - 1));
+    return between(std::max(face.left / 2, 1), std::max(face.top / 2, 1), std::min(face.right / 2, half.width - 1),
+                   std::min(face.bottom / 2, half.height - 1));
 }
 
 // The face, or the whole picture: a small face says too little about sharpness.
-cv::Rect region_to_judge(const cv::Mat& gray, const faceInfo& faces) {
-    const cv::Rect face = faces.face_cnt > 0 ? face_region(gray, faces) : cv::Rect();
-    return std::min(face.width, face.height) > kSmallestFace ? face : cv::Rect({}, gray.size());
+cv::Rect region_to_judge(cv::Size half, const faceInfo& faces) {
+    const cv::Rect face = faces.face_cnt > 0 ? face_region(half, faces) : cv::Rect();
+    return std::min(face.width, face.height) > kSmallestFace ? face : cv::Rect({}, half);
 }
 
 std::vector<Sharpness> compare(const std::vector<_tag_RAWImage>& frames, std::size_t count, const cv::Rect& region) {
@@ -57,12 +59,12 @@ std::vector<cv::Mat> half_size_images(const std::vector<_tag_RAWImage>& frames) 
 }
 
 // The sharpest candidate; the first one has a small advantage.
-int sharpest_candidate(const std::vector<_tag_RAWImage>& frames, const std::vector<cv::Mat>& grays, int candidates,
-                       const faceInfo& faces) {
+int sharpest_candidate(const std::vector<_tag_RAWImage>& frames, int candidates, const faceInfo& faces) {
     constexpr float kAdvantage = 1.02f;
     constexpr float kUnit = 10000;
     std::vector<int> scores;
-    for (const Sharpness& own : compare(frames, static_cast<std::size_t>(candidates), region_to_judge(grays[0], faces)))
+    const cv::Rect region = region_to_judge(half_size(frames[0]), faces);
+    for (const Sharpness& own : compare(frames, static_cast<std::size_t>(candidates), region))
         scores.push_back(static_cast<int>(kUnit * (scores.empty() ? kAdvantage : 1.0f) * own.contrast));
     for (std::size_t i = 0; i < scores.size(); ++i)
         logPrint(PRAX_qv::kInfo, "select_range frames=%d,topVar=%d", static_cast<int>(i), scores[i]);
@@ -79,7 +81,7 @@ int check_face_light(int choice, const std::vector<cv::Mat>& grays, int candidat
     std::vector<int> light;
     for (int i = 0; i < candidates; ++i) {
         const cv::Mat& gray = grays[static_cast<std::size_t>(i)];
-        light.push_back(static_cast<int>(mean_light(gray, face_region(gray, faces))));
+        light.push_back(static_cast<int>(mean_light(gray, face_region(gray.size(), faces))));
     }
     std::vector<int> sorted = light;
     std::sort(sorted.begin(), sorted.end());
@@ -115,12 +117,15 @@ struct Quality {
 };
 
 std::vector<Quality> measure(const std::vector<_tag_RAWImage>& frames, const faceInfo& faces) {
+    const cv::Size half = half_size(frames[0]);
+    std::vector<Quality> qualities(frames.size());
+    const std::vector<Sharpness> all = compare(frames, frames.size(), region_to_judge(half, faces));
+    for (std::size_t i = 0; i < frames.size(); ++i) qualities[i].sharpness = all[i];
+    if (faces.face_cnt <= 0) return qualities;
     const std::vector<cv::Mat> grays = half_size_images(frames);
-    std::vector<Quality> qualities(grays.size());
-    const std::vector<Sharpness> all = compare(frames, frames.size(), region_to_judge(grays[0], faces));
-    for (std::size_t i = 0; i < grays.size(); ++i)
-        qualities[i] = {all[i], faces.face_cnt > 0 ? mean_light(grays[i], face_region(grays[i], faces)) : 0.0f};
     float mean = 0;
+    for (std::size_t i = 0; i < frames.size(); ++i)
+        qualities[i].face_light = mean_light(grays[i], face_region(half, faces));
     for (const Quality& quality : qualities) mean += quality.face_light / static_cast<float>(qualities.size());
     if (mean > 0)
         for (Quality& quality : qualities) quality.face_departs = std::fabs(quality.face_light - mean) / mean;
@@ -168,7 +173,7 @@ int select_frames_in(std::vector<_tag_RAWImage>& frames, int candidates, const D
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     std::vector<cv::Mat> grays = half_size_images(frames);
     const faceInfo& faces = param.faceInfo;
-    int choice = sharpest_candidate(frames, grays, candidates, faces);
+    int choice = sharpest_candidate(frames, candidates, faces);
     if (faces.face_cnt > 0 && candidates > 0) choice = check_face_light(choice, grays, candidates, faces);
     constexpr int kChosenByCaller = 6; // the camera state in which the caller names the frame
     const int wanted = param.ref_idx - 2;
