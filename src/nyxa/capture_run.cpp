@@ -97,8 +97,12 @@ int CaptureRun::run_stages() {
     if (aligned_ != KEL_NYXE_OK) return aligned_;
     if (bracket_ && set_.tuning.one_exposure == 0)
         param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
-    if (!highlights_.empty()) timed("denoise darker", [&] { take_back_darker(); });
-    if (!cancelled_) timed("warp", [&] { move_darker(); });
+    if (!highlights_.empty() && engine_.ai_workmode == 1) timed("denoise darker", [&] { take_back_darker(); });
+    if (!cancelled_ && needs_darker())
+        timed("warp", [&] {
+            move_darker();
+            if (!has_faces()) prepare_darker();
+        });
     passed(9);
     if (ask_caller(10)) return KEL_NYXE_ERR_CANCELLED;
     timed("denoise merged", [&] { take_back_merged(); });

@@ -1,8 +1,8 @@
 // One run of the pipeline: from the frames of a capture to the picture.
 //
 // The burst of the longest exposure is merged into its sharpest frame, the reference. The darker exposures are aligned
-// to it and fused with it, so that lamps and windows keep their shape; a tone curve makes the picture. The denoiser
-// takes longest, so it always has work. It has frames that the stages beside it leave alone:
+// to it and, where they can show, fused with it, so that lamps and windows keep their shape; a tone curve makes the
+// picture. The denoiser takes longest, so it always has work. It has frames that the stages beside it leave alone:
 //
 //   hdr_frames                           copies of the reference and of the next darker exposure, of which thumbnails,
 //                                        homographies and ghost masks are made
@@ -65,9 +65,12 @@ private:
     void correct_exposures();
     int merge(std::function<void()> ready = {}); // calls it as soon as the merged frame is there
     void align();                                // may run beside the merge
+    bool needs_darker() const;
     void move_darker();
     bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
     void find_people_and_prepare();
+    void prepare_darker();
+    void add_late_highlights(const _tag_RAWImage& shown);
     void take_back_merged();
     void sharpen();
     int fuse();
@@ -109,14 +112,14 @@ private:
     std::vector<const std::uint16_t*> capture_order_; // the frames' samples
     FrameSet set_;
     cv::Mat gain_map_;
-    // Where the darker exposure shows that the denoiser has; empty without any. It may still look at them when a stage
+    // Where the darker exposures can show; empty when they hardly can. The denoiser may still look at them when a stage
     // has failed.
     cv::Mat highlights_;
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
-    std::vector<cv::Mat> moved_;            // the darker exposures, in place
-    DarkerExposures darker_;
-    bool corrected_ = false;    // the exposures have no black level and lens shading any more
-    int aligned_ = KEL_NYXE_OK; // how align() ended
+    std::vector<cv::Mat> moved_;            // the darker exposures, in place; empty while nothing needs them
+    DarkerExposures darker_;                // likewise
+    bool corrected_ = false;                // the exposures have no black level and lens shading any more
+    int aligned_ = KEL_NYXE_OK;             // how align() ended
     std::atomic<bool> cancelled_ = false;
     bool wrote_output_ = false;
     RunRecord record_;

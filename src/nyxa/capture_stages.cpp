@@ -122,8 +122,13 @@ void CaptureRun::align() {
     });
 }
 
+// They show in highlights alone. But when much moves, they also tell whether they are in place.
+bool CaptureRun::needs_darker() const {
+    if (!bracket_ || set_.tuning.one_exposure != 0) return false;
+    return !highlights_.empty() || !stands_still(*bracket_, set_.tuning);
+}
+
 void CaptureRun::move_darker() {
-    if (!bracket_ || set_.tuning.one_exposure != 0) return;
     std::vector<cv::Mat> spares;
     for (std::size_t i = 1; i + 1 < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
     // The denoiser has had only the exposure next to the reference.
@@ -135,16 +140,16 @@ void CaptureRun::move_darker() {
     settle_swaying_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
     prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
-    if (!has_faces()) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
 }
+
+void CaptureRun::prepare_darker() { darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning); }
 
 // People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
 void CaptureRun::find_people_and_prepare() {
     if (!bracket_ || !has_faces()) return;
     bracket_->people = find_people(bracket_->exposures, merged(), param_.faceInfo, set_.tuning);
     record_.portrait = bracket_->people.mask;
-    if (set_.tuning.one_exposure == 0 && !stopped())
-        darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
+    if (!moved_.empty() && !stopped()) prepare_darker();
 }
 
 void CaptureRun::sharpen() {
@@ -158,6 +163,13 @@ void CaptureRun::sharpen() {
     passed(12);
 }
 
+// Denoising and sharpening may have made highlights of what was just below them.
+void CaptureRun::add_late_highlights(const _tag_RAWImage& shown) {
+    if (!moved_.empty() || !darker_can_show(as_mat(shown), shown.depth)) return;
+    move_darker();
+    prepare_darker();
+}
+
 int CaptureRun::fuse() {
     if (set_.tuning.one_exposure == 0 && set_.frames[0].ev < kDarkestUsable)
         return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
@@ -168,10 +180,15 @@ int CaptureRun::fuse() {
         fall_back(KEL_NYXE_OK);
         if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     }
+    const _tag_RAWImage& shown = lost ? reference() : merged();
+    const bool in_colour = set_.tuning.demosaic_mode != 0;
+    if (set_.tuning.one_exposure == 0) {
+        if (in_colour) calm_merged(shown);
+        add_late_highlights(shown);
+    }
     cv::Mat picture = output_samples(), work = spare_mat();
-    const auto fuse_exposures = set_.tuning.demosaic_mode != 0 ? demosaic_g_hdr : linearfusion_vantoplus;
-    const FusionResult result =
-        fuse_exposures(*bracket_, darker_, lost ? reference() : merged(), set_.tuning, work, picture);
+    const auto fuse_exposures = in_colour ? demosaic_g_hdr : linearfusion_vantoplus;
+    const FusionResult result = fuse_exposures(*bracket_, darker_, shown, set_.tuning, work, picture);
     wrote_output_ = true;
     passed(15);
     if (lost) return KEL_NYXE_OK;

@@ -140,13 +140,14 @@ TEST(Engine, AShortReferenceIsMergedAsWell) {
 }
 
 // The darker exposure shows where the reference is bright, and nowhere else.
-TEST(Engine, DenoisesTheDarkerExposureOnlyWhereItShows) {
+TEST(Engine, WorksOnTheDarkerExposureOnlyWhereItShows) {
     for (const bool lamps : {false, true}) {
         sim::SimulatedCapture capture = sim::simulate(lamps ? sim::street_scene(640, 528) : sim::dusk_scene(640, 528));
         EngineShot shot(capture);
         use_denoiser(shot.param);
         ASSERT_EQ(shot.run() % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK);
         EXPECT_EQ(has_stage(shot.record, "denoise darker"), lamps);
+        EXPECT_EQ(has_stage(shot.record, "warp"), lamps);
     }
 }
 

@@ -126,10 +126,10 @@ private:
         std::vector<cv::Rect> tiles;
         for (int x = 0; x < mixed_.cols; x += kWidth) {
             const cv::Rect tile(x, top, std::min(kWidth, mixed_.cols - x), bottom - top);
-            if (has_highlights(tile))
+            if (has_highlights(brighter_.samples(with_surroundings(tile, brighter_.samples)), clipping_))
                 tiles.push_back(tile);
             else
-                take_brighter(tile);
+                take_brighter<T>(brighter_, tile, mixed_);
         }
         if (tiles.empty()) return;
         std::vector<ColourTile> dark, bright;
@@ -146,25 +146,6 @@ private:
                 mix(p, r, clipping_, row, tiles[i].x, tiles[i].width);
                 YRatioCvtBayer(p, white_, tiles[i].width, mixed_.ptr<T>(y) + tiles[i].x);
             }
-        }
-    }
-
-    bool has_highlights(const cv::Rect& tile) const {
-        const cv::Mat area = brighter_.samples(with_surroundings(tile, brighter_.samples));
-        std::uint16_t highest = 0;
-        for (int y = 0; y < area.rows; ++y) {
-            const auto* row = area.ptr<std::uint16_t>(y);
-            for (int x = 0; x < area.cols; ++x) highest = std::max(highest, row[x]);
-        }
-        return highest > clipping_.right_up_to();
-    }
-
-    void take_brighter(const cv::Rect& tile) const {
-        for (int y = tile.y; y < tile.br().y; ++y) {
-            const auto* from = brighter_.samples.ptr<std::uint16_t>(y);
-            auto* to = mixed_.ptr<T>(y);
-            for (int x = tile.x; x < tile.br().x; ++x)
-                to[x] = static_cast<T>(static_cast<int>(static_cast<float>(from[x]) * brighter_.gain + 0.5f));
         }
     }
 

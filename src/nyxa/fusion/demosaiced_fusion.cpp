@@ -20,20 +20,22 @@ float range_by_light(std::uint32_t lux_index) {
 
 } // namespace
 
+void calm_merged(const _tag_RAWImage& merged) {
+    cv::Mat samples = as_mat(merged);
+    wavelet_denoise_by_noise(samples, kNoiseDeviations, merged.depth);
+}
+
 FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const DarkerExposures& darker, const _tag_RAWImage& merged,
                             const effect_param& tuning, cv::Mat& fused, cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
-    cv::Mat samples = as_mat(merged);
     if (tuning.one_exposure != 0) {
         const float hdr_bit = range_by_light(merged.luxIndex);
         PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit =%f", hdr_bit);
-        samples.copyTo(output);
+        as_mat(merged).copyTo(output);
         const float face_strength = tuning.portrait_mode != 0 ? bracket.people.light.bright_share : 0;
         Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, hdr_bit, face_strength);
         return FusionResult::kFused;
     }
-    // The tuning leaves the merged frame more of its grain than for captures that are fused as RAW.
-    wavelet_denoise_by_noise(samples, kNoiseDeviations, merged.depth);
     return linearfusion_vantoplus(bracket, darker, merged, tuning, fused, output);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <vector>
 
@@ -112,6 +113,10 @@ template <class T> void blend(const Exposure& darker, const Exposure& brighter, 
         BlendRow row(maps, mixed.cols);
         std::vector<CellMix> cells(static_cast<std::size_t>(mixed.cols / 2));
         for (int y = 2 * begin; y < 2 * end; y += 2) {
+            if (!has_highlights(brighter.samples.rowRange(y, y + 2), mixer.clipping)) {
+                take_brighter<T>(brighter, {0, y, mixed.cols, 2}, mixed);
+                continue;
+            }
             const CellRow dark(darker.samples, y), bright(brighter.samples, y);
             row.read(y);
             mixer.judge(dark, bright, row.share, cells); // `mixed` may be the brighter frame
@@ -181,6 +186,21 @@ void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv:
         blend<std::int32_t>(darker, brighter, maps, mixed);
     else
         blend<std::uint16_t>(darker, brighter, maps, mixed);
+}
+
+bool darker_can_show(const cv::Mat& brighter, int bits) {
+    const Clipping clipping({brighter, 1, bits});
+    std::atomic<bool> found = false;
+    parallel_ranges(brighter.rows, 64, [&](int begin, int end) {
+        if (!found && has_highlights(brighter.rowRange(begin, end), clipping)) found = true;
+    });
+    return found;
+}
+
+void take_brighter_alone(const Exposure& brighter, cv::Mat& mixed) {
+    parallel_ranges(mixed.rows, 16, [&](int begin, int end) {
+        take_brighter<std::int32_t>(brighter, {0, begin, mixed.cols, end - begin}, mixed);
+    });
 }
 
 void whiten_lamps(cv::Mat& frame, int bayer, int bits) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -52,6 +53,26 @@ private:
     float unclipped_;
     float clipped_;
 };
+
+// Whether the darker exposure may count beside a part of the brighter one.
+inline bool has_highlights(const cv::Mat& area, const Clipping& clipping) {
+    std::uint16_t highest = 0;
+    for (int y = 0; y < area.rows; ++y) {
+        const auto* row = area.ptr<std::uint16_t>(y);
+        for (int x = 0; x < area.cols; ++x) highest = std::max(highest, row[x]);
+    }
+    return highest > clipping.right_up_to();
+}
+
+// What blending comes to where it has none.
+template <class T> void take_brighter(const Exposure& brighter, const cv::Rect& area, cv::Mat& mixed) {
+    for (int y = area.y; y < area.br().y; ++y) {
+        const auto* from = brighter.samples.ptr<std::uint16_t>(y);
+        auto* to = mixed.ptr<T>(y);
+        for (int x = area.x; x < area.br().x; ++x)
+            to[x] = static_cast<T>(static_cast<int>(static_cast<float>(from[x]) * brighter.gain + 0.5f));
+    }
+}
 
 // The maps of a blend at frame size. Where nothing moved, `moved` and `light` say nothing.
 class BlendMaps {

@@ -40,28 +40,31 @@ std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_
     return calc_hl_ghost_area(bracket.exposures, greens, bracket.masks, keep_people ? bracket.people.mask : cv::Mat());
 }
 
-// Lamps would come out double if the darkest of three exposures, which no ghost search looks at, were not in place.
-bool use_darkest(const AlignedBracket& bracket, const effect_param& tuning) {
-    if (bracket.exposures.size() < 3) return true;
-    return tuning.lowlow_level <= tuning.lowlow_limit && bracket.exposures[0].homography;
+// The darkest exposure that is of use. Lamps would come out double if the darkest of three, which no ghost search looks
+// at, were not in place.
+std::size_t darkest_used(const AlignedBracket& bracket, const effect_param& tuning) {
+    if (bracket.exposures.size() < 3) return 0;
+    return tuning.lowlow_level <= tuning.lowlow_limit && bracket.exposures[0].homography ? 0 : 1;
 }
 
 FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuning) {
     PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id]:%d", bracket.reference().avg_lum_gray);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[ref_id - 1]:%d", bracket.below_reference().avg_lum_gray);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "ghost_area:%d", cv::countNonZero(bracket.masks.ghosts));
-    const float most_ghosts = tuning.demosaic_mode != 0 ? 0.25f : 0.2f;
-    const bool fits = share_set(bracket.masks.moved) <= most_ghosts && exposures_match(bracket);
-    return fits ? FusionResult::kFused : FusionResult::kNotFused;
+    return stands_still(bracket, tuning) ? FusionResult::kFused : FusionResult::kNotFused;
 }
 
 // Blends the merged frame with the darker exposures into `fused`, and gives lights their brightness and colour back.
 void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker, const Exposure& merged, int bayer,
                     const effect_param& tuning, cv::Mat& fused) {
-    const Exposure dark = {darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits};
-    blend_for(tuning)(dark, merged, darker.weights, darker.lights, bayer, fused);
-    restore_clipped_colours(dark, merged, bracket.masks.ghosts, bayer, fused);
-    smooth_light_rims(merged, bayer, kFusedBits, fused);
+    if (darker.samples.empty()) {
+        take_brighter_alone(merged, fused);
+    } else {
+        const Exposure dark = {darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits};
+        blend_for(tuning)(dark, merged, darker.weights, darker.lights, bayer, fused);
+        restore_clipped_colours(dark, merged, bracket.masks.ghosts, bayer, fused);
+        smooth_light_rims(merged, bayer, kFusedBits, fused);
+    }
     whiten_lamps(fused, bayer, kFusedBits);
 }
 
@@ -100,7 +103,7 @@ void calm_darkest(const _tag_RAWImage& darkest, const effect_param& tuning) {
 
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
                      const effect_param& tuning) {
-    if (!use_darkest(bracket, tuning)) return;
+    if (darkest_used(bracket, tuning) != 0) return;
     cv::Mat darkest = darker[0];
     scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits(depth));
 }
@@ -111,9 +114,9 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     const cv::Mat& ghosts = bracket.masks.ghosts;
     const std::vector<cv::Mat> weights = exposure_weights(bracket, reference, tuning);
     const AlignedExposure &brightest = bracket.reference(), &next = bracket.below_reference();
-    const std::size_t darkest = use_darkest(bracket, tuning) ? 0 : 1;
+    const std::size_t darkest = darkest_used(bracket, tuning);
     DarkerExposures result = {
-        darker.back(), darkest, settle_ghost_weights(weights.back(), ghosts, brightest, next),
+        darker.back(), settle_ghost_weights(weights.back(), ghosts, brightest, next),
         measure_moved_lights(ghosts, find_still_windows(next, brightest), bracket.exposures[darkest].brightest)};
     if (darkest != 0) {
         PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");
@@ -129,12 +132,17 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     return result;
 }
 
+bool stands_still(const AlignedBracket& bracket, const effect_param& tuning) {
+    const float most_ghosts = tuning.demosaic_mode != 0 ? 0.25f : 0.2f;
+    return share_set(bracket.masks.moved) <= most_ghosts && exposures_match(bracket);
+}
+
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
                                     const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& fused,
                                     cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     const FusionResult result = judge_scene(bracket, tuning);
-    const float range = bracket.reference().ev - bracket.exposures[darker.darkest].ev;
+    const float range = bracket.reference().ev - bracket.exposures[darkest_used(bracket, tuning)].ev;
     const float drc = std::max(merged.adrc_gain, 1.0f); // the merge has applied it to the reference alone
     const cv::Mat samples = as_mat(merged);
     const Exposure bright = {samples, std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc,

@@ -2,7 +2,6 @@
 // less noise, takes over where its weight map allows.
 #pragma once
 
-#include <cstddef>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -15,10 +14,9 @@ namespace nyxe {
 
 // The exposures below the reference as one frame, and how it meets the reference.
 struct DarkerExposures {
-    cv::Mat samples;         // CV_16UC1, 15 bits; white is that of the exposure `darkest`
-    std::size_t darkest = 0; // 1 when the darkest one was of no use
-    cv::Mat weights;         // of the reference against them: 0..128, thumbnail size
-    MovedLights lights;      // between them and the reference
+    cv::Mat samples;    // CV_16UC1, 15 bits; white is that of the darkest one that is of use
+    cv::Mat weights;    // of the reference against them: 0..128, thumbnail size
+    MovedLights lights; // between them and the reference
 };
 
 // Takes the noise of the darkest exposure, which no denoiser has seen. That comes before it is moved: what lies between
@@ -34,6 +32,9 @@ void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& 
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning);
 
+// Whether so little has moved and changed that the exposures can be fused.
+bool stands_still(const AlignedBracket& bracket, const effect_param& tuning);
+
 enum class FusionResult {
     kFused,
     // Much has moved or changed: the picture is the merged reference. The darker exposures still show in the lights
@@ -42,8 +43,8 @@ enum class FusionResult {
 };
 
 // Fuses the merged reference with them and tone-maps the result into `output`, a 16-bit matrix of its size. However
-// much has moved, the picture is equally bright. `fused` is memory to work in: a 32-bit matrix of that size, which is
-// made when it isn't there.
+// much has moved, the picture is equally bright. `darker` may be empty where none of them can show. `fused` is memory
+// to work in: a 32-bit matrix of that size, which is made when it isn't there.
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
                                     const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& fused,
                                     cv::Mat& output);

@@ -77,6 +77,28 @@ TEST(LinearFusion, CameraModesSayHowSmoothTheDarkestExposureIs) {
     EXPECT_LT(grain(2334), grain(544));
 }
 
+// Rows without anything bright are not mixed: they must come out as if they were.
+TEST(LinearFusion, ALightChangesNothingBesideIt) {
+    cv::Mat dark(64, 64, CV_16UC1), bright(dark.size(), CV_16UC1);
+    cv::RNG random(1);
+    random.fill(dark, cv::RNG::UNIFORM, 0, 32768);
+    random.fill(bright, cv::RNG::UNIFORM, 0, 12000); // of 16383
+    const cv::Mat weights = cv::Mat::zeros(16, 16, CV_8UC1), moved(16, 16, CV_8UC1, cv::Scalar(255));
+    const cv::Rect beside(0, 0, 62, 64);
+    for (const MovedLights& lights : {MovedLights(), MovedLights{moved, cv::Mat::ones(2, 2, CV_32FC1)}}) {
+        const auto mix = [&](const cv::Mat& samples) {
+            cv::Mat mixed(samples.size(), CV_32SC1);
+            blend_exposures({dark, 8, 15}, {samples, 1, 14}, weights, lights, ZBP_RGGB, mixed);
+            return cv::Mat(mixed(beside));
+        };
+        cv::Mat lit = bright.clone();
+        lit.colRange(62, 64).setTo(16383);
+        EXPECT_FALSE(darker_can_show(bright, 14));
+        EXPECT_TRUE(darker_can_show(lit, 14));
+        EXPECT_EQ(cv::norm(mix(bright), mix(lit), cv::NORM_INF), 0);
+    }
+}
+
 // Every area gets brighter with the scene, and none by more than a quarter of a stop for a tenth.
 TEST(LinearFusion, FollowsAScenesBrightnessWithoutAJump) {
     sim::Scene wall = empty_scene(512, 384);
