@@ -76,18 +76,33 @@ ClippedNoise measure_clipped_noise(const _tag_RAWImage& frame, double cut) {
     return {quantile(deviations, kDark), std::max(quantile(levels, kDark), 0.0f)};
 }
 
-// All but the samples at 0.
-void raise(_tag_RAWImage& frame, int by) {
+// All but the samples at 0, by position of the Bayer cell.
+void raise(_tag_RAWImage& frame, const std::array<int, 4>& by) {
     const int white = static_cast<int>(white_level(frame.depth));
     parallel_rows(frame.height, frame.width, [&](int y) {
         std::uint16_t* row = frame.view().row(y);
+        const int steps[2] = {by[y % 2 * 2], by[y % 2 * 2 + 1]};
         for (int x = 0; x < frame.width; ++x)
-            row[x] = static_cast<std::uint16_t>(row[x] == 0 ? 0 : std::min(row[x] + by, white));
+            row[x] = static_cast<std::uint16_t>(row[x] == 0 ? 0 : std::min(row[x] + steps[x % 2], white));
     });
-    for (std::uint32_t& level : frame.black_level) level += static_cast<std::uint32_t>(by);
+    for (std::size_t i = 0; i < 4; ++i) frame.black_level[i] += static_cast<std::uint32_t>(by[i]);
 }
 
 } // namespace
+
+void share_black_levels(std::span<_tag_RAWImage> frames) {
+    std::array<std::uint32_t, 4> highest = {};
+    for (const _tag_RAWImage& frame : frames)
+        for (std::size_t i = 0; i < 4; ++i) highest[i] = std::max(highest[i], frame.black_level[i]);
+    for (const _tag_RAWImage& frame : frames)
+        for (std::size_t i = 0; i < 4; ++i)
+            if (highest[i] > 2 * frame.black_level[i]) return;
+    for (_tag_RAWImage& frame : frames) {
+        std::array<int, 4> by;
+        for (std::size_t i = 0; i < 4; ++i) by[i] = static_cast<int>(highest[i] - frame.black_level[i]);
+        if (by != std::array<int, 4>{}) raise(frame, by);
+    }
+}
 
 int lower_black_levels(std::span<_tag_RAWImage> frames, std::span<const BlockMeans> blocks) {
     std::array<float, 4> sums = {};
@@ -124,7 +139,7 @@ bool raise_clipped_noise(std::span<_tag_RAWImage> frames, int step) {
         const double end = (cut - black) / noise;
         if (end <= -2) continue; // hardly any of it is cut off
         const int by = static_cast<int>(std::lround(noise * density(end) / share_below(end) - black));
-        if (by > 0) raise(frame, by);
+        if (by > 0) raise(frame, {by, by, by, by});
     }
     return true;
 }

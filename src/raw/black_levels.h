@@ -8,6 +8,10 @@
 
 namespace nyxe {
 
+// Cameras that measure black report another level for each frame, but a merge takes one for all of its frames: brings
+// them to the highest. Where one is more than twice another, not all were measured, and they stay.
+void share_black_levels(std::span<_tag_RAWImage> frames);
+
 // Nothing is darker than black: where a large place of frames of one exposure surely is, their black levels are
 // lowered to it. Returns the most by which one went down.
 int lower_black_levels(std::span<_tag_RAWImage> frames, std::span<const BlockMeans> blocks);

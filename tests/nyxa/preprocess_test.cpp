@@ -66,6 +66,18 @@ TEST(Preprocess, AShuffledBracketComesOutSortedWithTheSharpestReference) {
         }
 }
 
+// Merges take one level for all of their frames.
+TEST(Preprocess, FramesWithBlackLevelsOfTheirOwnComeToShareThem) {
+    sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528), {.exposures = {{-4}, {-2}, {}, {}, {}}});
+    FrameSet set;
+    set.frames = capture.records();
+    for (std::uint32_t& level : set.frames[3].black_level) level += 5;
+    const std::uint32_t highest = set.frames[3].black_level[0] << 4;
+    DSKMG_Param param = parameters();
+    ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+    for (const _tag_RAWImage& frame : set.mf_frames) EXPECT_EQ(frame.black_level[0], highest);
+}
+
 // Sensors differ, and so do the colours of one. Some camera modes cut a little less than is reported, none cuts less
 // than that.
 TEST(Preprocess, KeepsTheBlackLevelsThatTheCameraReports) {

@@ -35,6 +35,24 @@ struct Frame {
 
 } // namespace
 
+TEST(BlackLevels, FramesShareTheHighest) {
+    const std::array<double, 4> light = {0, 100, 500, 2000};
+    Frame frames[] = {{1000, 1000, light}, {1060, 1060, light}, {1030, 1030, light}};
+    std::vector<_tag_RAWImage> records;
+    for (const Frame& frame : frames) records.push_back(frame.record);
+    share_black_levels(records);
+    for (std::size_t i = 0; i < records.size(); ++i) {
+        for (const std::uint32_t level : records[i].black_level) EXPECT_EQ(level, 1060u);
+        for (int field = 0; field < 4; ++field)
+            EXPECT_NEAR(cv::mean(frames[i].samples(Frame::field(field)))[0],
+                        1060 + light[static_cast<std::size_t>(field)], 2);
+    }
+
+    records[1].black_level[2] = 16; // while others got the usual level
+    share_black_levels(records);
+    EXPECT_EQ(records[1].black_level[2], 16u);
+}
+
 TEST(BlackLevels, GoDownToTheDarkestPlace) {
     struct Case {
         double black;

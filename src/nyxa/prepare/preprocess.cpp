@@ -1,6 +1,7 @@
 #include "nyxa/prepare/preprocess.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/bayer.h"
 #include "base/log.h"
@@ -9,6 +10,7 @@
 #include "base/spare_memory.h"
 #include "nyxa/prepare/middle_exposure.h"
 #include "nyxa/prepare/sensor_faults.h"
+#include "raw/black_levels.h"
 #include "raw/exposures.h"
 #include "raw/frame_selection.h"
 #include "raw/raw_scale.h"
@@ -136,6 +138,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
         for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
     const int step = 1 << (kWorkingBits - frames[0].depth);
     bring_to_working_bits(frames);
+    share_black_levels(std::span(frames).last(static_cast<std::size_t>(bracket.burst)));
     adjust_lsc_table(param.lensShading, set.tuning.lsc_strength);
     adjust_blacklevel(frames, set.tuning);
     if (result != KEL_NYXE_OK) return result;
