@@ -56,7 +56,7 @@ struct effect_param {
     float face_lum_ref = 0;
     std::int32_t use_portrait = 0;      // people come from the reference when the exposures are fused after demosaicing
     std::int32_t hl_ghost_portrait = 0; // the same when they are fused as RAW
-    float plexo_gain_div = 0;           // the GPU merge divides the sensor gain by it, unless it is 0
+    float plexo_gain_div = 0; // the larger, the less the GPU merge takes for noise; up to 1 it changes nothing
     float face_gamma_exp = 0;
     std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
     std::int32_t purple_reduce_low2 = 0; // for the one below that
