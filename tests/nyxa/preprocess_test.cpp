@@ -66,15 +66,18 @@ TEST(Preprocess, AShuffledBracketComesOutSortedWithTheSharpestReference) {
         }
 }
 
-// Merges take one level for all of their frames.
+// Merges take one level for all of their frames, one of which is a brightened copy of the middle exposure.
 TEST(Preprocess, FramesWithBlackLevelsOfTheirOwnComeToShareThem) {
-    sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528), {.exposures = {{-4}, {-2}, {}, {}, {}}});
+    sim::SimulatedCapture capture =
+        sim::simulate(sim::room_scene(640, 528), {.exposures = {{-4}, {-2}, {-2}, {}, {}, {}}, .sensor_gain = 8});
     FrameSet set;
     set.frames = capture.records();
-    for (std::uint32_t& level : set.frames[3].black_level) level += 5;
-    const std::uint32_t highest = set.frames[3].black_level[0] << 4;
+    for (const std::size_t frame : {1, 2, 4})
+        for (std::uint32_t& level : set.frames[frame].black_level) level += frame;
+    const std::uint32_t highest = set.frames[4].black_level[0] << 4;
     DSKMG_Param param = parameters();
     ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+    EXPECT_EQ(set.mf_frames.size(), 4u);
     for (const _tag_RAWImage& frame : set.mf_frames) EXPECT_EQ(frame.black_level[0], highest);
 }
 

@@ -26,7 +26,7 @@ int frame_luminance(const _tag_RAWImage& frame) {
     return calcImg_Lum(gray);
 }
 
-// Writes `from`, `ratio` times as bright above its black level, into the samples of `to`.
+// Writes `from`, `ratio` times as bright, into the samples of `to`. Each has a black level of its own.
 void brighten(const _tag_RAWImage& from, const _tag_RAWImage& to, float ratio) {
     constexpr int kLargestGain = (1 << 17) - 1; // times a sample of 14 bits still fits 32
     const int gain = std::min(truncate<std::int32_t>(ratio * 1024.0f), kLargestGain);
@@ -35,9 +35,9 @@ void brighten(const _tag_RAWImage& from, const _tag_RAWImage& to, float ratio) {
         const std::uint16_t* in = from.view().row(y);
         std::uint16_t* out = to.view().row(y);
         for (int x = 0; x < from.width; ++x) {
-            const int black = static_cast<int>(from.black_level[y % 2 * 2 + x % 2]);
-            out[x] =
-                static_cast<std::uint16_t>(std::clamp((((in[x] - black) * gain + 512) >> 10) + black, black, white));
+            const int position = y % 2 * 2 + x % 2, black = static_cast<int>(to.black_level[position]);
+            const int light = in[x] - static_cast<int>(from.black_level[position]);
+            out[x] = static_cast<std::uint16_t>(std::clamp(((light * gain + 512) >> 10) + black, black, white));
         }
     });
 }
@@ -54,6 +54,7 @@ bool merge_middle_exposure(std::vector<_tag_RAWImage>& middle, const _tag_RAWIma
 
     _tag_RAWImage& spare = middle.back();
     const float ratio = burst_last.shutter * burst_last.sensorGain / (leader.sensorGain * leader.shutter);
+    std::ranges::copy(burst_last.black_level, spare.black_level); // merges take one for all of their frames
     brighten(leader, spare, ratio);
     spare.ev = burst_last.ev;
     spare.sensorGain = leader.sensorGain * ratio; // its noise, which has grown by as much

@@ -1,7 +1,6 @@
 #include "nyxa/prepare/preprocess.h"
 
 #include <algorithm>
-#include <span>
 
 #include "base/bayer.h"
 #include "base/log.h"
@@ -138,7 +137,9 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
         for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
     const int step = 1 << (kWorkingBits - frames[0].depth);
     bring_to_working_bits(frames);
-    share_black_levels(std::span(frames).last(static_cast<std::size_t>(bracket.burst)));
+    const auto burst = frames.end() - bracket.burst;
+    share_black_levels({burst, frames.end()});
+    if (bracket.exposures == 3) share_black_levels({frames.begin() + bracket.middle, burst});
     adjust_lsc_table(param.lensShading, set.tuning.lsc_strength);
     adjust_blacklevel(frames, set.tuning);
     if (result != KEL_NYXE_OK) return result;
