@@ -26,9 +26,9 @@ void CaptureRun::lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, Vi
 
 void CaptureRun::lend_darker() {
     if (set_.tuning.one_exposure != 0) return;
-    highlights_ = find_highlights(reference());
-    if (highlights_.empty() || engine_.ai_workmode != 1) return;
     _tag_RAWImage& noisy = set_.hdr_frames[set_.hdr_frames.size() - 2];
+    highlights_ = find_highlights(reference(), noisy);
+    if (highlights_.empty() || engine_.ai_workmode != 1) return;
     const _tag_RAWImage frame = noisy;
     detach(noisy, output_samples());
     lend(noisy, frame, view_of<const std::uint8_t>(highlights_));

@@ -35,6 +35,12 @@ bool fits(const QuietnetParam& param, View<const std::uint16_t> frame) {
     return !frame.empty() && frame.width() == param.iWidth && frame.height() == param.iHeight;
 }
 
+// Whether each sample of the frame has its area.
+bool fits(const QuietnetParam& param, View<const std::uint8_t> shown) {
+    return shown.empty() || (shown.width() >= (param.iWidth - 1) / kQuietnetArea + 1 &&
+                             shown.height() >= (param.iHeight - 1) / kQuietnetArea + 1);
+}
+
 void free_buffers(QuietnetContext& context) {
     context.tensors = {};
     context.noise = {};
@@ -142,7 +148,8 @@ int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const Quiet
 int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, View<const std::uint16_t> noisy,
                      View<std::uint16_t> denoised, KEL_NYXE_ProgressCallback callback, void* callback_parameter) {
     if (context == nullptr) return KEL_NYXE_ERR_NOT_READY;
-    if (!usable(param) || !fits(param, noisy) || !fits(param, denoised) || noisy.data() == denoised.data())
+    if (!usable(param) || !fits(param, noisy) || !fits(param, denoised) || !fits(param, param.shown) ||
+        noisy.data() == denoised.data())
         return KEL_NYXE_ERR_INVALID_PARAM;
     {
         const std::lock_guard guard(context->lock);

@@ -28,7 +28,8 @@ struct QuietnetParam {
     std::uint32_t iUse_hta = 0;
     std::uint32_t iBayerPhase = 1; // 1 RGGB, 2 GRBG, 3 GBRG, 0 BGGR
     std::uint32_t iAdd_noise = 0;
-    // Not 0 for the areas of kQuietnetArea samples each way that have to be denoised; empty for the whole frame.
+    // Not 0 for the areas of kQuietnetArea samples each way that have to be denoised, counted from the first red one;
+    // empty for the whole frame. The others may keep their noise.
     View<const std::uint8_t> shown;
 };
 

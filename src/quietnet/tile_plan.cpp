@@ -1,7 +1,6 @@
 #include "quietnet/tile_plan.h"
 
 #include "engine/opencl/kernel_records.h"
-#include "quietnet/quietnet.h"
 
 namespace nyxe::quietnet {
 
@@ -13,18 +12,9 @@ constexpr int kBehind = MIRRORED_CELLS;
 } // namespace
 
 bool Piece::shows(View<const std::uint8_t> areas) const {
-    if (areas.empty()) return true;
-    constexpr int kCells = kQuietnetArea / 2;
-    const int bottom = std::min((rows.span.end - 1) / kCells, areas.height() - 1);
-    const int right = std::min((columns.span.end - 1) / kCells, areas.width() - 1);
-    for (int y = rows.span.start / kCells; y <= bottom; ++y)
-        for (int x = columns.span.start / kCells; x <= right; ++x)
-            if (areas.at(x, y) != 0) return true;
-    return false;
-}
-
-bool Tile::shows(View<const std::uint8_t> areas) const {
-    return std::any_of(begin(), end(), [&](const Piece& piece) { return piece.shows(areas); });
+    bool any = false;
+    for_shown(areas, [&](const TileAxis::Window&, const TileAxis::Window&) { any = true; });
+    return any;
 }
 
 TilePlan::Axis::Axis(int cells, int overlap) : axis(cells, overlap), length(cells) {
@@ -37,19 +27,22 @@ TilePlan::Axis::Axis(int cells, int overlap) : axis(cells, overlap), length(cell
 Piece::Side TilePlan::Axis::full(int index) const {
     const TileAxis::Span span = axis.span(index);
     const int first = index == whole() ? length + kBehind - kTileSide : span.seen;
-    return {span, first, std::min(kTileSide, length + kBehind - first), 0};
+    const int seen = std::min(kTileSide, length + kBehind - first);
+    return {span, span.written(), first, seen, 0, first == span.seen ? span.needed() : TileAxis::Window{0, seen}};
 }
 
 Piece::Side TilePlan::Axis::strip(int place) const {
     const int side = kTileSide / strips / TileAxis::kStep * TileAxis::kStep;
-    return {axis.span(axis.count() - 1), length + kBehind - side, side, place * side};
+    const TileAxis::Span span = axis.span(axis.count() - 1);
+    const int begin = place * side;
+    return {span, span.written(), length + kBehind - side, side, begin, {begin, begin + side}};
 }
 
 Piece::Side TilePlan::Axis::alone(int index) const {
     if (index == whole()) return strip(0);
     const TileAxis::Span span = axis.span(index);
     const TileAxis::Window window = span.needed();
-    return {span, span.seen + window.begin, window.length(), 0};
+    return {span, span.written(), span.seen + window.begin, window.length(), 0, {0, window.length()}};
 }
 
 Tile TilePlan::tile(int index) const {

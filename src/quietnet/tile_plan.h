@@ -4,25 +4,34 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
 
 #include "base/view.h"
+#include "quietnet/quietnet.h"
 #include "quietnet/tiles.h"
 
 namespace nyxe::quietnet {
+
+constexpr int kAreaCells = kQuietnetArea / 2;
 
 // A part of the frame on its way through the network.
 struct Piece {
     // The part that it sees along one axis.
     struct Side {
-        TileAxis::Span span; // what of it is written
-        int first;           // cell of the frame
-        int length;          // may reach past the frame, which is mirrored there
-        int place;           // of the first cell in the tile
+        TileAxis::Span span;      // of the whole tile that it belongs to
+        TileAxis::Window written; // the cells whose values come from this piece
+        int first;                // cell of the frame
+        int length;               // may reach past the frame, which is mirrored there
+        int place;                // of the first cell in the tile
+        TileAxis::Window needed;  // what a network need see of the tile, if it takes tiles of any size
 
         int in_tile(int cell) const { return cell - first + place; }
         int after_seen() const { return first - span.seen; }
         int end() const { return place + length; }
     };
+
+    // Calls visit(rows, columns) for the cells that it writes: those of each area that shows (QuietnetParam's `shown`).
+    template <class Visit> void for_shown(View<const std::uint8_t> areas, Visit visit) const;
     bool shows(View<const std::uint8_t> areas) const;
 
     Side rows, columns;
@@ -35,23 +44,21 @@ struct Tile {
     const Piece* end() const { return pieces.data() + count; }
     void add(const Piece& piece) { pieces[static_cast<std::size_t>(count++)] = piece; }
 
-    // Whether it writes a sample of an area that shows (QuietnetParam's `shown`).
-    bool shows(View<const std::uint8_t> areas) const;
-
     // What a network need see that takes tiles of any size.
-    TileAxis::Window rows() const { return seen(&Piece::rows); }
-    TileAxis::Window columns() const { return seen(&Piece::columns); }
+    TileAxis::Window rows() const { return needed(&Piece::rows); }
+    TileAxis::Window columns() const { return needed(&Piece::columns); }
 
     std::array<Piece, kMostPieces> pieces = {};
     int count = 0;
 
 private:
-    TileAxis::Window seen(Piece::Side Piece::*side) const {
-        const Piece::Side& first = pieces[0].*side;
-        if (first.first == first.span.seen) return first.span.needed(); // it has the tile's length to itself
-        int last = 0;
-        for (const Piece& piece : *this) last = std::max(last, (piece.*side).end());
-        return {0, last};
+    TileAxis::Window needed(Piece::Side Piece::*side) const {
+        TileAxis::Window all = (pieces[0].*side).needed;
+        for (const Piece& piece : *this) {
+            const TileAxis::Window& one = (piece.*side).needed;
+            all = {std::min(all.begin, one.begin), std::max(all.end, one.end)};
+        }
+        return all;
     }
 };
 
@@ -91,5 +98,16 @@ private:
 
     Axis rows_, columns_;
 };
+
+template <class Visit> void Piece::for_shown(View<const std::uint8_t> areas, Visit visit) const {
+    const TileAxis::Window &high = rows.written, &wide = columns.written;
+    if (areas.empty()) return visit(high, wide);
+    const auto part = [](const TileAxis::Window& cells, int area) {
+        return TileAxis::Window{std::max(cells.begin, area * kAreaCells), std::min(cells.end, (area + 1) * kAreaCells)};
+    };
+    for (int y = high.begin / kAreaCells; y * kAreaCells < high.end; ++y)
+        for (int x = wide.begin / kAreaCells; x * kAreaCells < wide.end; ++x)
+            if (areas.at(x, y) != 0) visit(part(high, y), part(wide, x));
+}
 
 } // namespace nyxe::quietnet

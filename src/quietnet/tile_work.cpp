@@ -5,9 +5,12 @@
 #include <cstring>
 #include <mutex>
 #include <span>
+#include <vector>
 
 #include "base/view.h"
 #include "quietnet/covered.h"
+#include "quietnet/fade.h"
+#include "quietnet/shown_tiles.h"
 #include "quietnet/tensor_processor.h"
 #include "quietnet/transfer.h"
 
@@ -17,50 +20,21 @@ namespace {
 constexpr int kPriority = 3;
 constexpr std::uint32_t kTensorBytes = kTensorValues * 2;
 
-// Where one tile fades into the next, its values are split between the two: `falling` runs from all to nothing in
-// 1/65536. Both sides come from the same integer product, so equal values add up to themselves.
-struct Fade {
-    static constexpr std::uint32_t kAll = 65536;
-
-    std::uint32_t falling = kAll;
-    bool rises = false;
-    bool shared = false; // with another tile, even where this one's part is all or nothing
-
-    static Fade at(int place, const TileAxis::Span& span) {
-        const int into = place - span.start, before_end = span.end - 1 - place;
-        if (into < span.fade_in) return {ramp(into, span.fade_in), true, true};
-        if (before_end < span.fade_out) return {ramp(span.fade_out - 1 - before_end, span.fade_out), false, true};
-        return {};
-    }
-
-    std::uint32_t share(std::uint32_t value) const {
-        const std::uint32_t other = value * falling >> 16;
-        return rises ? value - other : other;
-    }
-
-private:
-    static std::uint32_t ramp(int index, int length) {
-        return kAll * static_cast<std::uint32_t>(length - 1 - index) / static_cast<std::uint32_t>(length - 1);
-    }
-};
-
 // One frame on its way through the network.
 class TileWork {
 public:
     TileWork(QuietnetContext& context, const QuietnetParam& param, View<const std::uint16_t> noisy,
              View<std::uint16_t> denoised, const Progress& progress)
         : context_(context), progress_(progress), shown_(param.shown), shift_(first_red(param.iBayerPhase)),
-          tables_(param), frame_(noisy), result_(denoised) {}
+          tables_(param), tiles_(shown_tiles(context.plan, shown_)), frame_(noisy), result_(denoised) {}
 
     bool has_tables() const { return static_cast<bool>(tables_); }
 
     // The pool begins with the tiles of the next frame when nobody is left to take one of this.
     int run() {
-        const int tiles = context_.plan.count();
-        fill_covered(frame_, result_, shift_, tiles, [&](int y, int begin, int end) { // what tiles share is added up
-            std::fill(result_.row(y) + begin, result_.row(y) + end, std::uint16_t{0});
-        });
-        const int for_gpu = context_.gpu_helps() ? tiles * 8 / 30 : 0;
+        fill_covered(frame_, result_, shift_, context_.plan.count(),
+                     [&](int y, int begin, int end) { clear(y, begin, end); });
+        const int tiles = static_cast<int>(tiles_.size()), for_gpu = context_.gpu_helps() ? tiles * 8 / 30 : 0;
         Tiles shared{{0}, tiles - for_gpu}, gpu{{shared.end}, tiles};
         Hand hands[QuietnetContext::kHands + 1];
         const std::span all(hands, static_cast<std::size_t>(context_.hands()));
@@ -97,18 +71,30 @@ private:
         hand.work->run_tiles(*hand.tiles, hand.on_gpu);
     }
 
+    // What tiles write is 0 first, since they add up what they share. The rest keeps its noise.
+    void clear(int y, int begin, int end) const {
+        const auto shows = [&](int x) {
+            return shown_.empty() || shown_.at((x - begin) / kQuietnetArea, (y - shift_.y) / kQuietnetArea) != 0;
+        };
+        for (int x = begin; x < end; x += kQuietnetArea) {
+            const int count = std::min(kQuietnetArea, end - x);
+            if (shows(x))
+                std::fill_n(result_.row(y) + x, count, std::uint16_t{0});
+            else
+                std::copy_n(frame_.row(y) + x, count, result_.row(y) + x);
+        }
+    }
+
     // Takes the next tile until none is left, or one has failed.
     void run_tiles(Tiles& tiles, bool on_gpu) {
         const Seat desk(*context_.desks);
         std::uint16_t* input = context_.tensors.data() + 2 * kTensorValues * static_cast<std::size_t>(desk.number());
         std::uint16_t* output = input + kTensorValues;
         for (int index = tiles.next++; index < tiles.end; index = tiles.next++) {
-            const Tile tile = context_.plan.tile(index);
+            const Tile& tile = tiles_[static_cast<std::size_t>(index)];
             pack(tile, input);
-            const bool shows = tile.shows(shown_);
-            const int result = shows ? run_network(on_gpu, tile, input, output) : may_go_on();
-            if (result != 0) return fail(result);
-            for (const Piece& piece : tile) blend(piece, shows ? output : input);
+            if (const int result = run_network(on_gpu, tile, input, output)) return fail(result);
+            for (const Piece& piece : tile) blend(piece, output);
         }
     }
 
@@ -178,14 +164,16 @@ private:
     }
 
     void blend(const Piece& piece, const std::uint16_t* tensor) const {
-        const TileAxis::Span& rows = piece.rows.span;
-        for (int y = rows.start; y < rows.end; ++y)
-            for (const int lower : {0, 1})
-                if (shift_.y + 2 * y + lower < result_.height()) blend_row(piece, y, lower, tensor);
+        piece.for_shown(shown_, [&](const TileAxis::Window& rows, const TileAxis::Window& columns) {
+            for (int y = rows.begin; y < rows.end; ++y)
+                for (const int lower : {0, 1})
+                    if (shift_.y + 2 * y + lower < result_.height()) blend_row(piece, y, lower, columns, tensor);
+        });
     }
 
-    // One of the two rows of samples that a row of cells has.
-    void blend_row(const Piece& piece, int y, int lower, const std::uint16_t* tensor) const {
+    // One of the two rows of samples that these cells of a row have.
+    void blend_row(const Piece& piece, int y, int lower, const TileAxis::Window& cells,
+                   const std::uint16_t* tensor) const {
         const TileAxis::Span &rows = piece.rows.span, &columns = piece.columns.span;
         const std::uint16_t* values =
             tensor + static_cast<std::size_t>(piece.rows.in_tile(y)) * kTileSide * 4 + 2 * lower;
@@ -208,11 +196,11 @@ private:
                 add(x, 1);
             }
         };
-        const int end = std::min(columns.end, (result_.width() - shift_.x) / 2);
-        if (end < columns.end) add(end, 0); // the last cell reaches past the edge
-        const int core_begin = std::min(row_fade.shared ? end : columns.start + columns.fade_in, end);
-        const int core_end = std::max(std::min(columns.end - columns.fade_out, end), core_begin);
-        add_cells(columns.start, core_begin);
+        const int end = std::min(cells.end, (result_.width() - shift_.x) / 2);
+        if (end < cells.end) add(end, 0); // the last cell reaches past the edge
+        const int core_begin = row_fade.shared ? end : std::clamp(columns.start + columns.fade_in, cells.begin, end);
+        const int core_end = std::clamp(columns.end - columns.fade_out, core_begin, end);
+        add_cells(cells.begin, core_begin);
         for (int x = core_begin; x < core_end; ++x) {
             out[2 * x] = sample(x, 0);
             out[2 * x + 1] = sample(x, 1);
@@ -225,6 +213,7 @@ private:
     const View<const std::uint8_t> shown_;
     const Shift shift_;
     const TransferTables tables_;
+    const std::vector<Tile> tiles_;
     const View<const std::uint16_t> frame_;
     const View<std::uint16_t> result_;
     std::atomic<int> failure_{KEL_NYXE_OK};

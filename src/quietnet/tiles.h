@@ -43,6 +43,8 @@ public:
         int fade_in;
         int fade_out;
 
+        Window written() const { return {start, end}; }
+
         // What of those kTileSide samples has an influence on the written ones. A network that takes tiles of any size
         // need not see more.
         Window needed() const {

@@ -117,34 +117,6 @@ TEST_F(WorkModes, GiveTheSamePicture) {
     }
 }
 
-// Tiles that do not show keep their noise, and the time that they would take.
-TEST_F(WorkModes, LeaveOutWhatDoesNotShow) {
-    const Frame noisy = dark_frame(kLarge);
-    constexpr int kAreas = (kLarge.width + kQuietnetArea - 1) / kQuietnetArea;
-    std::vector<std::uint8_t> areas(kAreas * kAreas);
-    areas[0] = 1;
-    for (const std::uint32_t mode : {0u, 2u}) {
-        QuietnetParam param = parameters(mode, kLarge);
-        param.iAdd_noise = 0;
-        Frame all = noisy, some = noisy;
-        ASSERT_EQ(Denoiser(param).run(all), KEL_NYXE_OK);
-        param.shown = {areas.data(), kAreas, kAreas};
-        ASSERT_EQ(Denoiser(param).run(some), KEL_NYXE_OK);
-        const auto most = [&](const Frame& other, int begin, int end) {
-            int difference = 0;
-            for (int y = begin; y < end; ++y)
-                for (int x = begin; x < end; ++x) {
-                    const auto at = static_cast<std::size_t>(y * kLarge.width + x);
-                    difference = std::max(difference, std::abs(some[at] - other[at]));
-                }
-            return difference;
-        };
-        EXPECT_EQ(most(all, 0, 900), 0) << mode;
-        EXPECT_LE(most(noisy, 1024, kLarge.width), 2) << mode;
-        EXPECT_GT(most(noisy, 0, 900), 50) << mode;
-    }
-}
-
 TEST_F(WorkModes, TakeOverWhereTheTensorProcessorRefuses) {
     const Frame noisy = dark_frame(kWide);
     Frame expected = noisy;

@@ -7,8 +7,9 @@
 
 namespace nyxe {
 
-// The areas, kQuietnetArea samples each way, in which the reference comes near to clipping, and those around them: the
-// hand may have moved, and blends are soft. CV_8UC1, 0 elsewhere; empty when there are none.
-cv::Mat find_highlights(const _tag_RAWImage& reference);
+// The areas, kQuietnetArea samples each way, in which the reference comes near to clipping, those where the darker
+// exposure has such lights, which may have moved, and those around them: blends are soft. CV_8UC1, 0 elsewhere; empty
+// when the reference has none.
+cv::Mat find_highlights(const _tag_RAWImage& reference, const _tag_RAWImage& darker);
 
 } // namespace nyxe
