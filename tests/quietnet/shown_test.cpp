@@ -7,9 +7,8 @@
 #include <initializer_list>
 #include <vector>
 
-#include "base/mat.h"
+#include "quietnet/dark_frame.h"
 #include "quietnet/quietnet.h"
-#include "simulator/capture.h"
 
 using namespace nyxe;
 
@@ -19,7 +18,7 @@ constexpr int kWidth = 2 * 1220, kHeight = 2 * 730; // three tiles by two
 constexpr int kColumns = (kWidth + kQuietnetArea - 1) / kQuietnetArea;
 constexpr int kRows = (kHeight + kQuietnetArea - 1) / kQuietnetArea;
 
-using Frame = std::vector<std::uint16_t>;
+using test::Frame;
 using Areas = std::vector<std::uint8_t>;
 
 struct Box {
@@ -32,16 +31,6 @@ Areas areas(std::initializer_list<Box> boxes) {
         for (int y = box.y; y < box.y + box.height; ++y)
             std::fill_n(result.begin() + y * kColumns + box.x, box.width, std::uint8_t{1});
     return result;
-}
-
-Frame dark_frame() {
-    sim::SimulatedCapture capture(sim::street_scene(kWidth, kHeight).dimmed(0.125f), sim::burst(1));
-    const _tag_RAWImage info = capture.records()[0];
-    const cv::Mat samples = as_mat(info);
-    Frame frame(samples.begin<std::uint16_t>(), samples.end<std::uint16_t>());
-    const int black = static_cast<int>(info.black_level[0]);
-    for (std::uint16_t& sample : frame) sample = static_cast<std::uint16_t>(std::max(0, sample - black));
-    return frame;
 }
 
 struct Denoised {
@@ -86,7 +75,7 @@ protected:
 };
 
 TEST_P(Shown, ComesOutAsWithTheWholeFrame) {
-    const Frame noisy = dark_frame();
+    const Frame noisy = test::dark_frame({kWidth, kHeight});
     Denoised whole;
     ASSERT_EQ(run(noisy, {}, whole), KEL_NYXE_OK);
     EXPECT_EQ(whole.tiles, 6);

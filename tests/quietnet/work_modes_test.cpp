@@ -7,23 +7,21 @@
 #include <cmath>
 #include <vector>
 
-#include "base/mat.h"
 #include "base/result.h"
 #include "opencl_probe.h"
 #include "ostrel/ostrel_test.h"
 #include "qnnhtp/qnnhtp_test.h"
+#include "quietnet/dark_frame.h"
 #include "quietnet/quietnet.h"
-#include "simulator/capture.h"
 
 using namespace nyxe;
 
 namespace {
 
-using Frame = std::vector<std::uint16_t>;
+using test::dark_frame;
+using test::Frame;
+using test::Size;
 
-struct Size {
-    int width, height;
-};
 constexpr Size kSmall = {600, 400};         // one tile
 constexpr Size kWide = {2 * 554, 300};      // a tile and a narrow strip
 constexpr Size kLarge = {2 * 730, 2 * 730}; // two each way: in mode 1 the GPU has the last one
@@ -38,18 +36,6 @@ QuietnetParam parameters(std::uint32_t mode, Size size, int bayer = ZBP_RGGB) {
     param.iAdd_noise = 1;
     param.iBayerPhase = kPhases[bayer];
     return param;
-}
-
-Frame dark_frame(Size size, int bayer = ZBP_RGGB) {
-    sim::CaptureSettings settings = sim::burst(1);
-    settings.bayer = bayer;
-    sim::SimulatedCapture capture(sim::street_scene(size.width, size.height).dimmed(0.125f), settings);
-    const _tag_RAWImage info = capture.records()[0];
-    const cv::Mat samples = as_mat(info);
-    Frame frame(samples.begin<std::uint16_t>(), samples.end<std::uint16_t>());
-    const int black = static_cast<int>(info.black_level[0]);
-    for (std::uint16_t& sample : frame) sample = static_cast<std::uint16_t>(std::max(0, sample - black));
-    return frame;
 }
 
 // A denoiser that is ready, unless `code` says why not.

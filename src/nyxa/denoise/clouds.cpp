@@ -60,21 +60,22 @@ public:
         parallel_each(rows_, [&](int y) { choose_gains(y); });
     }
 
-    void dissolve(const _tag_RAWImage& frame, int y, std::vector<std::uint16_t>& line) const {
+    // What the light of a row is multiplied by, for eight samples at a time.
+    auto gains_of(int y, int bayer) const {
         constexpr int kColours[] = {0, 1, 2};
-        const std::array<int, 4> colours = bayer_spread(kColours, frame.bayer);
+        const std::array<int, 4> colours = bayer_spread(kColours, bayer);
         const auto [above, below, share] = Between(y, rows_ * kSide, rows_);
-        const auto gain = [&, above = above, below = below, share = share](int colour, int i) {
-            const NoisyAreas::Plane& gains = gains_[static_cast<std::size_t>(colour)];
-            return gains.row(above)[i] + share * (gains.row(below)[i] - gains.row(above)[i]);
+        const auto gain_of = [&, above = above, below = below, share = share](int place) {
+            const NoisyAreas::Plane& gains = gains_[static_cast<std::size_t>(colours[static_cast<std::size_t>(place)])];
+            return [upper = gains.row(above), lower = gains.row(below), share](int i) {
+                return upper[i] + share * (lower[i] - upper[i]);
+            };
         };
-        const int even = colours[static_cast<std::size_t>(y % 2 * 2)];
-        const int odd = colours[static_cast<std::size_t>(y % 2 * 2 + 1)];
-        multiply_row(frame, y, kSide / 2, line, [&](int i) {
+        return [even = gain_of(y % 2 * 2), odd = gain_of(y % 2 * 2 + 1)](int i) {
             constexpr Lanes8 kOdd = {0, 1, 0, 1, 0, 1, 0, 1};
-            const Lanes8 evens = between_areas(gain(even, i - 1), gain(even, i));
-            return evens + kOdd * (between_areas(gain(odd, i - 1), gain(odd, i)) - evens);
-        });
+            const Lanes8 evens = between_areas(even(i - 1), even(i));
+            return evens + kOdd * (between_areas(odd(i - 1), odd(i)) - evens);
+        };
     }
 
 private:
@@ -135,10 +136,7 @@ private:
 
 void dissolve_clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
     const Clouds clouds(noisy, denoised);
-    parallel_ranges(denoised.height, 32, [&](int begin, int end) {
-        std::vector<std::uint16_t> line;
-        for (int y = begin; y < end; ++y) clouds.dissolve(denoised, y, line);
-    });
+    multiply_light(denoised, kSide / 2, [&](int y) { return clouds.gains_of(y, denoised.bayer); });
 }
 
 } // namespace nyxe

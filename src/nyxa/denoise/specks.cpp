@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <vector>
 
 #include "base/between.h"
 #include "base/parallel.h"
@@ -33,16 +32,18 @@ public:
         });
     }
 
-    void even_out(const _tag_RAWImage& frame, int y, std::vector<std::uint16_t>& line) const {
+    // What the light of a row is multiplied by, for eight samples at a time.
+    auto gains_of(int y) const {
         const auto [above, below, share] = Between(y, rows_ * kSide, rows_);
-        const float *upper = gains_.row(above), *lower = gains_.row(below), down = share;
-        const auto gain = [=](int x) { return upper[x] + down * (lower[x] - upper[x]); };
-        multiply_row(frame, y, kSide / 2, line, [&](int i) {
+        const auto gain = [upper = gains_.row(above), lower = gains_.row(below), down = share](int x) {
+            return upper[x] + down * (lower[x] - upper[x]);
+        };
+        return [gain](int i) {
             constexpr Lanes8 kShares = {0.125f, 0.375f, 0.625f, 0.875f, 0.125f, 0.375f, 0.625f, 0.875f};
             const float a = gain(2 * i - 1), b = gain(2 * i), c = gain(2 * i + 1);
             const Lanes8 left = {a, a, a, a, b, b, b, b}, right = {b, b, b, b, c, c, c, c};
             return left + kShares * (right - left);
-        });
+        };
     }
 
 private:
@@ -77,10 +78,7 @@ private:
 
 void even_out_specks(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
     const Specks specks(noisy, denoised);
-    parallel_ranges(denoised.height, 32, [&](int begin, int end) {
-        std::vector<std::uint16_t> line;
-        for (int y = begin; y < end; ++y) specks.even_out(denoised, y, line);
-    });
+    multiply_light(denoised, kSide / 2, [&](int y) { return specks.gains_of(y); });
 }
 
 } // namespace nyxe
