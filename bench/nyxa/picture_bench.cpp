@@ -3,6 +3,21 @@
 //     picture_bench [FILTER] [--out FOLDER] [--photos FOLDER] [--size WxH] [--camera-state N] [--seed N]
 // FILTER picks rows by a part of their name. --out also writes the pictures, and beside each its place of the worst
 // light, enlarged. Every photo of --photos becomes a scene. --seed N is added to the seed of every row.
+//
+// What the columns tell; more is better unless something else is said:
+//     gain, dark   dB of noise less than in the single frame, everywhere and in the darkest third
+//     detail       the share of the finest detail that is kept
+//     worse        how much of the picture is further off than the single frame; less is better
+//     hue          error of colours, in stops; less is better
+//     code, lift   the median brightness as a display shows it, and in stops beside the truth: neither good nor bad
+//     rims         noise beside bright edges; less is better
+//     white        what clips in every frame, 255 for white
+//     least        lights beside the brightest things that don't clip: less than 100 % when they come out darker
+//     dull         how much of the lights is dark; less is better
+//     ghosts       how much of the picture shows lights where there are none; less is better
+//     dotted       how much of what is bright shows a grid of single samples; less is better
+//     steady       how much brighter what stands still is than in the row "still" of the scene, which must run, too
+//     result       of the library
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -21,6 +36,7 @@
 #include "night_shot/shot.h"
 #include "simulator/lights.h"
 #include "simulator/measure.h"
+#include "simulator/steady.h"
 
 namespace nyxe::sim {
 namespace {
@@ -128,6 +144,17 @@ Scene make_scene(const Row& row, cv::Size size) {
     return scene.dimmed(std::exp2(row.light));
 }
 
+// How much brighter what stands still is than in the row of the scene in which everything does.
+std::string steadiness(const Row& row, const Brightness& brightness) {
+    static Brightness still;
+    static std::string still_name;
+    if (row.name == row.scene + " still") still = brightness, still_name = row.name;
+    if (!row.name.starts_with(row.scene + ' ') || still_name != row.scene + " still") return "-";
+    char text[16];
+    std::snprintf(text, sizeof text, "%+.1f%%", 100 * brighter(brightness, still));
+    return text;
+}
+
 // The median brightness as a display shows it.
 int middle_code(const cv::Mat& picture) {
     cv::Mat gray;
@@ -152,8 +179,10 @@ void print_row(const Row& row, cv::Size size, int camera_state, const std::strin
     const SimulatedCapture capture = simulate(make_scene(row, size), settings);
     SimulatedCapture frames = capture;
     tools::Shot shot = tools::shoot_exported(frames, camera_state);
-    if (shot.result != 0) std::printf("%-26s result %d\n", row.name.c_str(), shot.result);
-    if (shot.samples.empty() || shot.record.reference < 0) return;
+    if (shot.samples.empty() || shot.record.reference < 0) {
+        std::printf("%-26s no picture, result %d\n", row.name.c_str(), shot.result);
+        return;
+    }
 
     const int reference = shot.record.reference;
     frames = capture; // the run has used them up
@@ -165,10 +194,12 @@ void print_row(const Row& row, cv::Size size, int camera_state, const std::strin
 
     const cv::Mat samples(capture.height, capture.width, CV_16UC1, shot.samples.data());
     const cv::Mat developed = tools::develop(samples, capture.depth, capture.bayer, single.awb_gain);
-    std::printf("%-26s %5.1f %5.1f %6.2f %6.2f%% %5.2f %5d %5.2f %5.1f%% %6.0f %6.0f %7.2f%% %7.2f%%\n",
-                row.name.c_str(), found.gain, found.dark_gain, found.detail, 100 * found.worse, lights.hue,
-                middle_code(developed), lights.lift, 100 * lights.rims, 255 * lights.white, 255 * lights.darkest,
-                100 * lights.dull, 100 * lights.ghosts);
+    std::printf(
+        "%-26s %5.1f %5.1f %6.2f %6.2f%% %5.2f %5d %5.2f %5.1f%% %6.0f %5.0f%% %7.2f%% %7.3f%% %6.2f%% %7s %6d\n",
+        row.name.c_str(), found.gain, found.dark_gain, found.detail, 100 * found.worse, lights.hue,
+        middle_code(developed), lights.lift, 100 * lights.rims, 255 * lights.white, 100 * lights.least,
+        100 * lights.dull, 100 * lights.ghosts, 100 * lights.dotted, steadiness(row, {picture, truth}).c_str(),
+        shot.result);
     std::fflush(stdout);
     if (out.empty()) return;
     std::string file = row.name;
@@ -209,8 +240,9 @@ int main(int count, char** arguments) {
     std::vector<Row> rows = drawn_scenes();
     add_changes(rows);
     if (!photos.empty()) add_photos(photos, rows);
-    std::printf("%-26s %5s %5s %6s %7s %5s %5s %5s %6s %6s %6s %8s %8s\n", "", "gain", "dark", "detail", "worse", "hue",
-                "code", "lift", "rims", "white", "least", "dull", "ghosts");
+    std::printf("%-26s %5s %5s %6s %7s %5s %5s %5s %6s %6s %6s %8s %8s %7s %7s %6s\n", "", "gain", "dark", "detail",
+                "worse", "hue", "code", "lift", "rims", "white", "least", "dull", "ghosts", "dotted", "steady",
+                "result");
     for (Row& row : rows) {
         row.seed += seed;
         if (row.name.find(filter) != std::string::npos) print_row(row, size, camera_state, out);

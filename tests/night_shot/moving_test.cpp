@@ -73,7 +73,7 @@ TEST_F(Quality, ShowsAMovingLampOnce) {
         const sim::LightScore lights = score_lights(picture(), *capture_, shot_.record.reference, &shot_.rect);
         EXPECT_GT(lights.darkest, 0.5) << "seed " << seed;
         EXPECT_LT(lights.dull, 0.01) << "seed " << seed;
-        EXPECT_LT(lights.ghosts, 0.01) << "seed " << seed;
+        EXPECT_LT(lights.ghosts, 2e-4) << "seed " << seed;
         EXPECT_GT(lights.white, 0.98) << "seed " << seed;
     }
 }

@@ -34,6 +34,48 @@ double percentile(std::vector<float>& values, double share) {
     return *at;
 }
 
+// How bright the picture shows what is how bright in truth: the median in steps of half a stop, up to white.
+class Tone {
+public:
+    Tone(const cv::Mat& picture, const cv::Mat& truth, const cv::Mat& inside) {
+        std::array<std::vector<float>, kSteps> shown;
+        for (int y = 0; y < truth.rows; ++y)
+            for (int x = 0; x < truth.cols; ++x)
+                if (inside.at<std::uint8_t>(y, x) != 0 && truth.at<float>(y, x) < 1)
+                    shown[step_of(truth.at<float>(y, x))].push_back(picture.at<float>(y, x));
+        for (std::size_t i = 0; i < kSteps; ++i)
+            levels_[i] = shown[i].size() >= kFew ? static_cast<float>(percentile(shown[i], 0.5))
+                         : i                     ? levels_[i - 1]
+                                                 : 0;
+    }
+
+    float at(float truth) const { return levels_[step_of(truth)]; }
+
+private:
+    static constexpr std::size_t kSteps = 16, kFew = 100; // fewer cells tell nothing
+
+    static std::size_t step_of(float truth) {
+        const float above = static_cast<float>(kSteps) + 2 * std::log2(std::max(truth, 1e-6f));
+        return static_cast<std::size_t>(std::clamp(above, 0.0f, static_cast<float>(kSteps - 1)));
+    }
+
+    std::array<float, kSteps> levels_ = {};
+};
+
+// Lights where there are none. A wall that the tone lifts near white is none.
+cv::Mat ghosts_in(const cv::Mat& picture, const cv::Mat& truth, const Tone& tone, const cv::Mat& inside) {
+    constexpr float kDim = 0.35f, kWhite = 0.85f, kAbove = 1.5f;
+    cv::Mat glow, ghosts(truth.size(), CV_8UC1);
+    cv::dilate(truth, glow, cv::Mat::ones(13, 13, CV_8U));
+    for (int y = 0; y < truth.rows; ++y)
+        for (int x = 0; x < truth.cols; ++x) {
+            const float around = glow.at<float>(y, x);
+            const float least = std::max(kWhite, kAbove * tone.at(around));
+            ghosts.at<std::uint8_t>(y, x) = around < kDim && picture.at<float>(y, x) > least ? 255 : 0;
+        }
+    return ghosts & inside;
+}
+
 cv::Point middle_of_largest(const cv::Mat& mask) {
     cv::Mat labels, stats, centres;
     const int count = cv::connectedComponentsWithStats(mask, labels, stats, centres);
@@ -102,6 +144,23 @@ double noise_beside_lights(const cv::Mat& picture, const cv::Mat& truth, const c
     return count > 0 ? std::sqrt(sum / count) : 0;
 }
 
+// Brightness changes slowly within a cell, whatever the tone: greens that differ more than in truth show as dots.
+double dotted(const Picture& picture, const cv::Mat& truth, int bayer, const cv::Mat& inside) {
+    constexpr float kBright = 0.7f, kEven = 0.05f, kSeen = 0.12f;
+    const int first = bayer == ZBP_RGGB || bayer == ZBP_BGGR ? 1 : 0; // the column of the upper green
+    int bright = 0, dots = 0;
+    for (int y = 0; y < inside.rows; ++y)
+        for (int x = 0; x < inside.cols; ++x) {
+            const cv::Point upper(2 * x + first, 2 * y), lower(2 * x + 1 - first, 2 * y + 1);
+            const float real = truth.at<float>(upper), other = truth.at<float>(lower);
+            if (inside.at<std::uint8_t>(y, x) == 0 || real < kBright || std::abs(real - other) > kEven * real) continue;
+            const float shown = picture.at(upper.x, upper.y), beside = picture.at(lower.x, lower.y);
+            ++bright;
+            dots += std::abs(shown - beside) > kSeen * std::max(shown, beside);
+        }
+    return static_cast<double>(dots) / std::max(bright, 1);
+}
+
 } // namespace
 
 LightScore score_lights(const Picture& picture, const SimulatedCapture& capture, int reference,
@@ -121,13 +180,11 @@ LightScore score_lights(const Picture& picture, const SimulatedCapture& capture,
     cv::Mat lights = truth[1] > kClipped;
     cv::erode(lights, lights, cv::Mat::ones(5, 5, CV_8U), {-1, -1}, 1, cv::BORDER_REPLICATE);
     lights &= inside;
-    cv::Mat glow;
-    cv::dilate(truth[1], glow, cv::Mat::ones(13, 13, CV_8U));
     cv::Mat smooth;
     cv::blur(out[1], smooth, {3, 3});
     const cv::Mat dull = lights & (smooth < 0.33f);
-    // The tone may lift a half-bright wall far, but not to white.
-    const cv::Mat ghosts = inside & (glow < 0.35f) & (smooth > 0.85f);
+    const Tone tone(smooth, truth[1], inside);
+    const cv::Mat ghosts = ghosts_in(smooth, truth[1], tone, inside);
 
     float least_exposure = 0;
     for (const tools::CapturedFrame& frame : capture.frames) least_exposure = std::min(least_exposure, frame.ev);
@@ -142,11 +199,13 @@ LightScore score_lights(const Picture& picture, const SimulatedCapture& capture,
     LightScore result;
     const double total = std::max<double>(static_cast<double>(levels.size()), 1);
     if (!levels.empty()) result.darkest = percentile(levels, 0.02);
+    result.least = std::min(1.0, result.darkest / std::max(tone.at(1), 1e-3f));
     if (!whites.empty()) result.white = percentile(whites, 0.5);
     result.dull = cv::countNonZero(dull) / total;
-    result.ghosts = cv::countNonZero(ghosts) / total;
+    result.ghosts = cv::countNonZero(ghosts) / std::max(1.0, double(cv::countNonZero(inside)));
     result.worst = middle_of_largest(dull | ghosts);
     result.hue = hue_error(out, truth, result.lift);
+    result.dotted = dotted(picture, light, capture.bayer, inside);
     result.rims = noise_beside_lights(out[1], truth[1], inside);
     return result;
 }

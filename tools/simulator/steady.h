@@ -1,0 +1,21 @@
+// Whether two pictures of a scene are equally bright, whatever moved while they were taken.
+#pragma once
+
+#include "simulator/measure.h"
+
+namespace nyxe::sim {
+
+// How bright the areas of a frame are, in a picture and in truth.
+struct Brightness {
+    Brightness() = default;
+    // `truth` is that of the frame which the picture stands on.
+    Brightness(const Picture& picture, const cv::Mat& truth);
+
+    cv::Mat shown;
+    cv::Mat real;
+};
+
+// By what share `picture` is brighter than `other` where both show the same: the median.
+double brighter(const Brightness& picture, const Brightness& other);
+
+} // namespace nyxe::sim
