@@ -21,9 +21,12 @@ constexpr int kJobs = 3; // that may run at once on one model
 std::atomic<long> g_processes{0};
 std::atomic<long> g_models{0};
 std::atomic<bool> g_idle{false};
+std::atomic<bool> g_hangs{false};
+std::atomic<int> g_restarts{0};
 
 struct Model {
     std::unique_ptr<platform::Network> network; // null for a model that hands back what it gets
+    int restarts = g_restarts;                  // of the processor, before the model was made
 };
 
 bool fits(const HtpTensor* tensor, const Model& model) {
@@ -68,10 +71,11 @@ int KelHtpModelExecute(void* model, const HtpTensor* inputs, std::int32_t inputC
                        std::int32_t outputCount, std::int32_t job, std::int32_t) {
     if (model == nullptr) return kBadModel;
     const Model& own = *static_cast<Model*>(model);
-    if (inputCount != 1 || outputCount != 1 || !fits(inputs, own) || !fits(outputs, own) || job < 0 ||
-        job >= kJobs)
+    if (inputCount != 1 || outputCount != 1 || !fits(inputs, own) || !fits(outputs, own) || job < 0 || job >= kJobs)
         return kBadTensor;
-    if (platform::htp_execute_fault().strikes()) return kExecuteFailed;
+    g_hangs.wait(true);
+    if (platform::htp_execute_fault().strikes()) ++g_restarts;
+    if (own.restarts != g_restarts) return kExecuteFailed;
     if (!own.network) {
         std::memcpy(outputs->data, inputs->data, inputs->bytes);
         return 0;
@@ -111,6 +115,11 @@ Fault& htp_execute_fault() {
 }
 
 void set_htp_idle(bool idle) { g_idle = idle; }
+
+void set_htp_hangs(bool hangs) {
+    g_hangs = hangs;
+    g_hangs.notify_all();
+}
 
 long live_htp_processes() { return g_processes; }
 long live_htp_models() { return g_models; }

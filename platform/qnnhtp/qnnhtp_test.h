@@ -7,10 +7,13 @@ namespace platform {
 
 Fault& htp_init_fault();
 Fault& htp_create_fault();
-Fault& htp_execute_fault();
+Fault& htp_execute_fault(); // the processor restarts: models that were made before fail from then on
 
 // Models made while this is set hand back what they get, at once: for tests that look at what happens around them.
 void set_htp_idle(bool idle);
+
+// While this is set, models that are run don't return.
+void set_htp_hangs(bool hangs);
 
 long live_htp_processes(); // calls of KelHtpInit without their KelHtpUninit
 long live_htp_models();

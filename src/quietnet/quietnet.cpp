@@ -1,7 +1,10 @@
 #include "quietnet/quietnet.h"
 
 #include <cmath>
+#include <mutex>
 #include <new>
+#include <shared_mutex>
+#include <utility>
 
 #include "android/android_system.h"
 #include "base/legal_notice.h"
@@ -9,7 +12,6 @@
 #include "quietnet/context.h"
 #include "quietnet/networks.h"
 #include "quietnet/noise.h"
-#include "quietnet/tensor_processor.h"
 #include "quietnet/tile_work.h"
 #include "quietnet/transfer.h"
 
@@ -18,8 +20,6 @@ namespace nyxe {
 using namespace quietnet;
 
 namespace {
-
-constexpr int kModelPriority = 3;
 
 // Where the network shall run: QuietnetParam's iUse_hta.
 enum WorkMode : std::uint32_t { kOnGpu = 0, kOnBoth = 1, kOnTensorProcessor = 2 };
@@ -42,7 +42,7 @@ bool fits(const QuietnetParam& param, View<const std::uint8_t> shown) {
 }
 
 void free_buffers(QuietnetContext& context) {
-    context.tensors = {};
+    context.tensors = nullptr;
     context.noise = {};
     context.gpu_frame = nullptr;
     context.prepared = false;
@@ -55,14 +55,10 @@ template <class... Values> void log(const char* format, Values... values) {
         __android_log_print(kAndroidLogInfo, "Quietnet", format, values...);
 }
 
-int use_tensor_processor(QuietnetContext& context) {
-    const std::span<const std::uint8_t> network = quietnet::network();
-    const int result = tensor_processor().KelHtpModelCreate(&context.model, 0, network.data(),
-                                                            static_cast<std::int64_t>(network.size()), kModelPriority);
-    if (result == 0) return KEL_NYXE_OK;
-    log("the tensor processor does not take the network, code %d\n", result);
-    context.model = nullptr;
-    return result;
+bool use_tensor_processor(QuietnetContext& context) {
+    const int result = context.on_tensors.create();
+    if (result != 0) log("the tensor processor does not take the network, code %d\n", result);
+    return result == 0;
 }
 
 bool use_gpu(QuietnetContext& context) {
@@ -80,6 +76,11 @@ int use_processor(QuietnetContext& context) {
     return KEL_NYXE_OK;
 }
 
+// Where there is no tensor processor: better late than never.
+int use_engine(QuietnetContext& context) {
+    return context.on_gpu || use_gpu(context) ? static_cast<int>(KEL_NYXE_OK) : use_processor(context);
+}
+
 // What a GPU needs when it has the frame to itself. False when it lacks the room.
 bool prepare_gpu(QuietnetContext& context) {
     context.gpu_frame = GpuFrame::create(*context.on_gpu.net(), context.width, context.height, context.noise);
@@ -91,9 +92,48 @@ int prepare_tiles(QuietnetContext& context, void* memory_manager) {
     const auto hands = static_cast<std::uint32_t>(context.hands());
     // It then stays. Without it the caller does all work.
     if (context.pool == nullptr) context.pool = kinetta_ThreadPool_Create(nullptr, hands);
-    context.tensors = Buffer<std::uint16_t>(2 * std::size_t{hands} * kTensorValues, memory_manager);
+    // A call to the tensor processor that hangs may outlive the manager.
+    Buffer<std::uint16_t> tensors(2 * std::size_t{hands} * kTensorValues,
+                                  context.on_tensors ? nullptr : memory_manager);
+    if (!tensors) return KEL_NYXE_ERR_NO_MEMORY;
+    context.tensors = std::make_shared<const Buffer<std::uint16_t>>(std::move(tensors));
     context.desks.emplace(context.hands());
-    return context.tensors ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
+    return KEL_NYXE_OK;
+}
+
+int prepare_network(QuietnetContext& context, void* memory_manager) {
+    if (context.gpu_alone()) {
+        if (prepare_gpu(context)) return KEL_NYXE_OK;
+        if (const int result = use_processor(context)) return result;
+    }
+    return prepare_tiles(context, memory_manager);
+}
+
+// The first time a tensor processor that has failed gets the network anew, then others take over.
+int replace_network(QuietnetContext& context, bool first_time) {
+    ++context.replaced;
+    context.tensors = nullptr;
+    context.on_tensors.release();
+    if (!first_time || !use_tensor_processor(context))
+        if (const int result = use_engine(context)) return result;
+    return prepare_network(context, nullptr);
+}
+
+int denoise(QuietnetContext& context, const QuietnetParam& param, View<const std::uint16_t> noisy,
+            View<std::uint16_t> denoised, const Progress& progress) {
+    for (bool first_time = true;; first_time = false) {
+        std::shared_lock together(context.network);
+        if (context.gpu_frame == nullptr && context.tensors == nullptr) return kUnavailable;
+        const int replaced = context.replaced;
+        const int result = Quietnet_RunTiles(context, param, noisy, denoised, progress);
+        if (result == KEL_NYXE_OK || result == KEL_NYXE_ERR_CANCELLED) return result;
+        together.unlock();
+        if (progress.cancelled()) return KEL_NYXE_ERR_CANCELLED;
+        const std::lock_guard alone(context.network);
+        if (replaced != context.replaced) continue; // for another frame
+        if (!context.on_tensors.failed()) return result;
+        if (const int failure = replace_network(context, first_time)) return failure;
+    }
 }
 
 } // namespace
@@ -115,10 +155,10 @@ int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
         log("work mode %u is not available\n", param.iUse_hta);
         return kUnavailable;
     }
-    const bool on_tensor_processor = param.iUse_hta != kOnGpu && use_tensor_processor(*context) == KEL_NYXE_OK;
-    // The engine takes over where there is no tensor processor: better late than never.
-    const bool on_gpu = (!on_tensor_processor || param.iUse_hta == kOnBoth) && use_gpu(*context);
-    return on_tensor_processor || on_gpu ? static_cast<int>(KEL_NYXE_OK) : use_processor(*context);
+    const bool on_tensor_processor = param.iUse_hta != kOnGpu && use_tensor_processor(*context);
+    if (!on_tensor_processor) return use_engine(*context);
+    if (param.iUse_hta == kOnBoth) use_gpu(*context);
+    return KEL_NYXE_OK;
 }
 
 int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const QuietnetParam& param) {
@@ -132,10 +172,7 @@ int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const Quiet
     context->plan = TilePlan(param.iHeight / 2, param.iWidth / 2);
     context->noise = make_noise(param.iAdd_noise == 1);
     int result = context->noise ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
-    if (result == KEL_NYXE_OK && !(context->gpu_alone() && prepare_gpu(*context))) {
-        if (context->gpu_alone()) result = use_processor(*context);
-        if (result == KEL_NYXE_OK) result = prepare_tiles(*context, memory_manager);
-    }
+    if (result == KEL_NYXE_OK) result = prepare_network(*context, memory_manager);
     if (result != KEL_NYXE_OK) {
         free_buffers(*context);
         return result;
@@ -159,7 +196,7 @@ int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, View<
     }
     int result = KEL_NYXE_ERR_NO_MEMORY;
     try {
-        result = Quietnet_RunTiles(*context, param, noisy, denoised, {context->stop, callback, callback_parameter});
+        result = denoise(*context, param, noisy, denoised, {context->stop, callback, callback_parameter});
     } catch (const std::bad_alloc&) { // on a thread of its own this would end the process
     }
     {
@@ -182,7 +219,6 @@ int Quietnet_Release(void*, QuietnetContext* context, const QuietnetParam&) {
 int Quietnet_Uninit(QuietnetContext* context, const QuietnetParam& param) {
     if (context == nullptr) return KEL_NYXE_OK;
     Quietnet_Release(nullptr, context, param);
-    if (context->model != nullptr) tensor_processor().KelHtpModelDestroy(&context->model, kModelPriority);
     if (context->pool != nullptr) kinetta_ThreadPool_Destroy(context->pool);
     delete context;
     return KEL_NYXE_OK;

@@ -1,5 +1,7 @@
 #include "quietnet/tensor_processor.h"
 
+#include <atomic>
+
 #include <dlfcn.h>
 
 #include "android/android_system.h"
@@ -15,12 +17,15 @@ template <class... Arguments> void resolve(void* library, const char* name, int 
     entry = found != nullptr ? found : missing<Arguments...>;
 }
 
+constexpr TensorProcessor kNone = {missing, missing, missing, missing, missing};
+std::atomic<bool> g_given_up = false;
+
 } // namespace
 
 const TensorProcessor& tensor_processor() {
     static const TensorProcessor entries = [] {
         constexpr const char* kLibrary = "libtelvane_qnnhtp.so";
-        TensorProcessor all = {missing, missing, missing, missing, missing};
+        TensorProcessor all = kNone;
         void* library = dlopen(kLibrary, RTLD_NOW | RTLD_NODELETE);
         if (library == nullptr) {
             __android_log_print(kAndroidLogInfo, "Quietnet", "%s is missing\n", kLibrary);
@@ -35,7 +40,9 @@ const TensorProcessor& tensor_processor() {
 #undef NYXE_RESOLVE
         return all;
     }();
-    return entries;
+    return g_given_up ? kNone : entries;
 }
+
+void give_up_tensor_processor() { g_given_up = true; }
 
 } // namespace nyxe::quietnet

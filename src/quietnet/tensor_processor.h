@@ -17,4 +17,7 @@ struct TensorProcessor {
 // Loads the runtime when it is first asked for; it then stays.
 const TensorProcessor& tensor_processor();
 
+// From now on there is none in this process: further calls might not return either.
+void give_up_tensor_processor();
+
 } // namespace nyxe::quietnet

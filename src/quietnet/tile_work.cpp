@@ -11,13 +11,11 @@
 #include "quietnet/covered.h"
 #include "quietnet/fade.h"
 #include "quietnet/shown_tiles.h"
-#include "quietnet/tensor_processor.h"
 #include "quietnet/transfer.h"
 
 namespace nyxe::quietnet {
 namespace {
 
-constexpr int kPriority = 3;
 constexpr std::uint32_t kTensorBytes = kTensorValues * 2;
 
 // One frame on its way through the network.
@@ -88,7 +86,7 @@ private:
     // Takes the next tile until none is left, or one has failed.
     void run_tiles(Tiles& tiles, bool on_gpu) {
         const Seat desk(*context_.desks);
-        std::uint16_t* input = context_.tensors.data() + 2 * kTensorValues * static_cast<std::size_t>(desk.number());
+        std::uint16_t* input = context_.tensors->data() + 2 * kTensorValues * static_cast<std::size_t>(desk.number());
         std::uint16_t* output = input + kTensorValues;
         for (int index = tiles.next++; index < tiles.end; index = tiles.next++) {
             const Tile& tile = tiles_[static_cast<std::size_t>(index)];
@@ -110,11 +108,8 @@ private:
         }
         const Seat job(context_.jobs);
         if (const int end = may_go_on()) return end;
-        if (context_.model == nullptr) return run(context_.on_cpu[job.number()]);
-        const HtpTensor from = {kTileSide, kTileSide, 4, 2, kTensorBytes, 0, input, 0};
-        HtpTensor to = from;
-        to.data = output;
-        return tensor_processor().KelHtpModelExecute(context_.model, &from, 1, &to, 1, job.number(), kPriority);
+        return context_.on_tensors ? context_.on_tensors.run(job.number(), context_.tensors, input, output)
+                                   : run(context_.on_cpu[job.number()]);
     }
 
     void fail(int code) {

@@ -50,6 +50,15 @@ void limit_memory_and_take_picture(rlim_t mebibytes) {
     take_picture(KEL_NYXE_ERR_NO_MEMORY);
 }
 
+[[noreturn]] void take_pictures_while_the_tensor_processor_hangs() {
+    platform::set_htp_hangs(true);
+    for (int i = 0; i < 2; ++i) {
+        const int result = client_run_drawn(528, 528, 4);
+        if (result != KEL_NYXE_OK && result != KEL_NYXE_MERGED_NOT_FUSED) _exit(1);
+    }
+    take_picture();
+}
+
 // The limit counts every process and thread of a user and does not bind root, so this becomes a user that has none.
 void limit_and_take_picture(rlim_t processes) {
     constexpr uid_t kNobodyElse = 61234;
@@ -83,6 +92,10 @@ TEST(Limits, PictureIsMadeWithinTheUsersProcesses) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can become a user without other processes";
     for (const rlim_t processes : {1, 2, 3, 7})
         EXPECT_EXIT(limit_and_take_picture(processes), testing::ExitedWithCode(0), "") << processes << " processes";
+}
+
+TEST(Limits, ATensorProcessorThatHangsIsGivenUp) {
+    EXPECT_EXIT(take_pictures_while_the_tensor_processor_hangs(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Limits, MemoryThatRunsOutGivesACode) {

@@ -132,15 +132,25 @@ TEST_F(Unchanged, GainsAndWildSamplesStayWithinRange) {
     EXPECT_EQ(Quietnet_Process(context_, param, same, same, nullptr, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
 }
 
-TEST_F(Unchanged, ReportsAFailedTile) {
+// What the tensor processor held is gone then.
+TEST_F(Unchanged, SurvivesRestartsOfTheTensorProcessor) {
     const QuietnetParam param = parameters(kWidth, kHeight);
     start(param);
     const Frame frame = random_frame(kWidth, kHeight);
+    Frame expected = frame;
+    ASSERT_EQ(process(context_, param, expected), KEL_NYXE_OK);
     for (int tile = 1; tile <= 3; ++tile) {
-        Frame result = frame;
+        Frame results[2] = {frame, frame};
+        int codes[2];
         platform::htp_execute_fault().arm(tile);
-        EXPECT_NE(process(context_, param, result), KEL_NYXE_OK);
+        std::thread beside([&] { codes[1] = process(context_, param, results[1]); });
+        codes[0] = process(context_, param, results[0]);
+        beside.join();
         EXPECT_FALSE(platform::htp_execute_fault().pending());
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(codes[i], KEL_NYXE_OK) << "tile " << tile;
+            EXPECT_TRUE(results[i] == expected) << "tile " << tile;
+        }
     }
 }
 

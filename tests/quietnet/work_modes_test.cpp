@@ -120,6 +120,25 @@ TEST_F(WorkModes, TakeOverWhereTheTensorProcessorRefuses) {
     }
 }
 
+TEST_F(WorkModes, TakeOverWhereTheTensorProcessorDoesNotComeBack) {
+    const Frame noisy = dark_frame(kWide);
+    Frame expected = noisy;
+    ASSERT_EQ(Denoiser(parameters(2, kWide)).run(expected), KEL_NYXE_OK);
+    for (const bool gpu : {true, false}) {
+        Denoiser denoiser(parameters(2, kWide));
+        opencl_probe::fail_call(gpu ? 0 : 1);
+        platform::htp_execute_fault().arm(2);
+        platform::htp_create_fault().arm(1);
+        for (int frames = 0; frames < 2; ++frames) {
+            Frame frame = noisy;
+            ASSERT_EQ(denoiser.run(frame), KEL_NYXE_OK);
+            EXPECT_LT(farthest(frame, expected), tolerance(kWide));
+        }
+        EXPECT_FALSE(platform::htp_create_fault().pending());
+        opencl_probe::fail_call(0);
+    }
+}
+
 TEST_F(WorkModes, ReportEveryFailedCallOfTheGpu) {
     platform::set_htp_idle(true); // only the GPU's part matters here
     for (const std::uint32_t mode : {0u, 1u}) {

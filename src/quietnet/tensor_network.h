@@ -1,0 +1,53 @@
+// The network on the tensor processor. Its runtime is another maker's, and its processor restarts now and then: every
+// call fails from then on, until the network is made anew. Or a call never returns.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+#include "base/buffer.h"
+#include "base/worker.h"
+#include "qnnhtp/qnnhtp.h"
+
+namespace nyxe::quietnet {
+
+class TensorNetwork {
+public:
+    static constexpr int kJobs = 3; // tiles that the runtime takes at once
+
+    TensorNetwork() = default;
+    TensorNetwork(const TensorNetwork&) = delete;
+    TensorNetwork& operator=(const TensorNetwork&) = delete;
+    ~TensorNetwork() { release(); }
+
+    // 0, or why the processor does not take the network.
+    int create();
+    void release();
+    explicit operator bool() const { return model_ != nullptr; }
+
+    using Tensors = std::shared_ptr<const Buffer<std::uint16_t>>;
+
+    // Puts a tile through the network, for one caller at a time in each job. 0, or a code of the runtime. `input` and
+    // `output` lie in `tensors`, which stay as long as the runtime may write to them.
+    int run(int job, const Tensors& tensors, std::uint16_t* input, std::uint16_t* output);
+
+    // Whether a tile has failed since the network was made.
+    bool failed() const { return failed_; }
+
+private:
+    struct Call {
+        void* model;
+        int job;
+        Tensors tensors = {};
+        HtpTensor input = {}, output = {};
+        int result = 0;
+        Worker worker = {}; // the last member: it ends before what it uses
+    };
+
+    void* model_ = nullptr;
+    std::unique_ptr<Call> calls_[kJobs];
+    std::atomic<bool> failed_ = false;
+};
+
+} // namespace nyxe::quietnet
