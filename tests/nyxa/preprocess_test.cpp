@@ -92,6 +92,7 @@ TEST(Preprocess, KeepsTheBlackLevelsThatTheCameraReports) {
     for (const Case& expected :
          {Case{544, {}}, Case{1625, {}}, Case{1633, {}}, Case{1634, {}}, Case{514, {6, 2, 2, 6}}}) {
         sim::CaptureSettings settings;
+        settings.exposures = {{-4}, {}, {}, {}};
         std::copy(reported.begin(), reported.end(), settings.black_levels.begin());
         sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528), settings);
         FrameSet set;
@@ -99,10 +100,11 @@ TEST(Preprocess, KeepsTheBlackLevelsThatTheCameraReports) {
         DSKMG_Param param = parameters();
         param.cameramode = expected.mode;
         ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
-        for (std::size_t i = 0; i < 4; ++i)
-            EXPECT_EQ(static_cast<int>(set.mf_frames[0].black_level[i]),
-                      static_cast<int>(reported[i]) * 16 - expected.lower[i])
-                << "mode " << expected.mode << ", position " << i;
+        for (const _tag_RAWImage& frame : set.mf_frames)
+            for (std::size_t i = 0; i < 4; ++i)
+                EXPECT_EQ(static_cast<int>(frame.black_level[i]),
+                          static_cast<int>(reported[i]) * 16 - expected.lower[i])
+                    << "mode " << expected.mode << ", position " << i;
     }
 }
 

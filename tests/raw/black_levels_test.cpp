@@ -5,6 +5,7 @@
 #include <opencv2/core.hpp>
 
 #include "frame_of.h"
+#include "raw/measured_black.h"
 
 namespace nyxe {
 
@@ -66,6 +67,37 @@ TEST(BlackLevels, GoDownToTheDarkestPlace) {
             EXPECT_GE(level, c.least) << c.black;
             EXPECT_LE(level, c.most) << c.black;
         }
+    }
+}
+
+// The darkest exposure has a sixteenth of the light, or a little more where its shutter is late.
+TEST(BlackLevels, AreWhereDarkerExposuresShowThem) {
+    struct Case {
+        const char* what;
+        std::array<double, 3> black; // of the darker exposure, and of the burst
+        double late = 1;
+        std::uint32_t dark_level = 1024, burst_level = 1024;
+    };
+    for (const Case& c : {Case{"as reported", {1024, 1024, 1024}},
+                          {"late shutter", {1024, 1024, 1024}, 1.05},
+                          {"higher", {1060, 1060, 1060}, 1, 1060, 1060},
+                          {"lower", {990, 990, 990}, 1.05, 990, 990},
+                          {"another in each frame", {1060, 970, 1070}, 1, 1060, 1024}}) {
+        const std::array<double, 4> light = {40, 200, 500, 6000};
+        std::array<double, 4> less = light;
+        for (double& field : less) field *= c.late / 16;
+        const Frame dark(c.black[0], 1024, less), bright(c.black[1], 1024, light), last(c.black[2], 1024, light);
+        _tag_RAWImage frames[] = {dark.record, bright.record, last.record};
+        frames[0].shutter = 1 / 160.0f;
+        frames[1].shutter = frames[2].shutter = 1 / 10.0f;
+        std::vector<BlockMeans> blocks(std::begin(frames), std::end(frames));
+        measure_black_levels(frames, blocks, 2);
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_NEAR(frames[0].black_level[i], c.dark_level, 4) << c.what;
+            EXPECT_NEAR(frames[1].black_level[i], c.burst_level, 4) << c.what;
+            EXPECT_EQ(frames[2].black_level[i], frames[1].black_level[i]) << c.what;
+        }
+        EXPECT_NEAR(blocks[0].light(0), BlockMeans(frames[0]).light(0), 0.01) << c.what;
     }
 }
 

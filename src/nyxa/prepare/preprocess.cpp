@@ -1,6 +1,7 @@
 #include "nyxa/prepare/preprocess.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/bayer.h"
 #include "base/log.h"
@@ -66,15 +67,16 @@ void adjust_lsc_table(_tag_KEL_LenshadingTable& grid, float strength) {
         std::for_each_n(table, points, [=](float& gain) { gain = 1 - strength + strength * gain; });
 }
 
-// What the camera reports holds for its sensor, whatever the level: only the tuned offsets lower it.
-void adjust_blacklevel(std::vector<_tag_RAWImage>& frames, const CaptureTuning& tuning) {
-    const std::array<int, 4> channels = bayer_channels(frames[0].bayer);
-    for (std::size_t i = 2; i < frames.size(); ++i)
+// What is known of a sensor's black holds, whatever the level: only the tuned offsets lower it, and that for the whole
+// burst, since merges take one level for all of their frames.
+void adjust_blacklevel(std::span<_tag_RAWImage> burst, const CaptureTuning& tuning) {
+    const std::array<int, 4> channels = bayer_channels(burst[0].bayer);
+    for (_tag_RAWImage& frame : burst)
         for (std::size_t position = 0; position < 4; ++position) {
             const bool is_green = channels[position] == kGreenOnRed || channels[position] == kGreenOnBlue;
-            const int level = static_cast<int>(frames[i].black_level[position]) -
+            const int level = static_cast<int>(frame.black_level[position]) -
                               (is_green ? tuning.green_bl_offset : tuning.red_blue_bl_offset);
-            frames[i].black_level[position] = static_cast<std::uint32_t>(std::max(level, 0));
+            frame.black_level[position] = static_cast<std::uint32_t>(std::max(level, 0));
         }
 }
 
@@ -141,9 +143,9 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     share_black_levels({burst, frames.end()});
     if (bracket.exposures == 3) share_black_levels({frames.begin() + bracket.middle, burst});
     adjust_lsc_table(param.lensShading, set.tuning.lsc_strength);
-    adjust_blacklevel(frames, set.tuning);
+    if (result == KEL_NYXE_OK) mend_sensor_faults(frames, bracket.burst, step);
+    adjust_blacklevel({burst, frames.end()}, set.tuning);
     if (result != KEL_NYXE_OK) return result;
-    mend_sensor_faults(frames, bracket.burst, step);
 
     const bool joined = arrange_middle_exposure(frames, bracket, param);
     set.mf_frames.assign(frames.end() - bracket.burst - joined, frames.end());

@@ -7,6 +7,7 @@
 #include "raw/block_means.h"
 #include "raw/frame_levels.h"
 #include "raw/glowing_samples.h"
+#include "raw/measured_black.h"
 #include "raw/row_noise.h"
 
 namespace nyxe {
@@ -17,8 +18,11 @@ void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step)
 
     const auto count = static_cast<std::size_t>(burst), darker = frames.size() - count;
     const std::span all(frames), brightest = all.last(count);
-    if (raise_clipped_noise(all, step)) logPrint(kInfo, "the sensor cuts its noise off at black");
+    const bool clipped = raise_clipped_noise(all, step);
+    if (clipped) logPrint(kInfo, "the sensor cuts its noise off at black");
     std::vector<BlockMeans> blocks(frames.begin(), frames.end());
+    if (const int moved = clipped ? 0 : measure_black_levels(all, blocks, burst); moved > 0)
+        logPrint(kInfo, "black lies elsewhere than reported, by %d", moved);
     if (level_frames(brightest, std::span(blocks).last(count))) {
         logPrint(kInfo, "frames of one exposure were not equally bright");
         for (std::size_t i = darker; i < frames.size(); ++i) blocks[i] = BlockMeans(frames[i]);
