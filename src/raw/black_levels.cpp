@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "base/median.h"
+#include "base/normal.h"
 #include "base/parallel.h"
 #include "raw/raw_scale.h"
 
@@ -32,17 +33,6 @@ std::array<float, 4> below_black(const BlockMeans& blocks) {
     return below;
 }
 
-// The normal distribution.
-double density(double x) { return std::exp(-x * x / 2) / std::sqrt(2 * CV_PI); }
-double share_below(double x) { return std::erfc(-x / std::sqrt(2.0)) / 2; }
-
-// How far the middle lies above what `share` of all are below.
-double value_above(double share) {
-    double low = -5, high = 5;
-    while (high - low > 1e-4) (share_below(-(low + high) / 2) > share ? low : high) = (low + high) / 2;
-    return low;
-}
-
 // What the places tell where about half of the noise is cut off at 0.
 struct ClippedNoise {
     float deviation = 0; // none without such places
@@ -67,9 +57,9 @@ ClippedNoise measure_clipped_noise(const _tag_RAWImage& frame, double cut) {
                 }
                 const double share = clipped / kSamples;
                 if (share < kLeast || share > kMost) continue;
-                const double middle = value_above(share); // of the noise, in deviations above the cut
+                const double middle = normal_middle_above(share); // of the noise, in deviations above the cut
                 const double above = sum / kSamples - cut * (1 - share);
-                deviations.push_back(static_cast<float>(above / (middle * share_below(middle) + density(middle))));
+                deviations.push_back(static_cast<float>(above / cut_normal_mean(middle)));
                 levels.push_back(static_cast<float>(cut + middle * deviations.back()));
             }
     constexpr float kDark = 0.25f; // whatever else the scene shows there makes both more
@@ -138,7 +128,7 @@ bool raise_clipped_noise(std::span<_tag_RAWImage> frames, int step) {
         const double black = std::accumulate(frame.black_level, frame.black_level + 4, 0.0) / 4;
         const double end = (cut - black) / noise;
         if (end <= -2) continue; // hardly any of it is cut off
-        const int by = static_cast<int>(std::lround(noise * density(end) / share_below(end) - black));
+        const int by = static_cast<int>(std::lround(noise * normal_density(end) / normal_share_below(end) - black));
         if (by > 0) raise(frame, {by, by, by, by});
     }
     return true;

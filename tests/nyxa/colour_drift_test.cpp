@@ -14,15 +14,15 @@ namespace {
 using Frame = DenoisedFrame;
 constexpr int kWidth = Frame::kWidth, kHeight = Frame::kHeight;
 
-// Even gray under noise, cut off at black; and what a denoiser makes of it that loses a tenth of the blue.
-void draw(float light, float noise, Frame& noisy, Frame& denoised) {
+// Even gray under noise, cut off at black; and what a denoiser makes of it that keeps that share of the blue.
+void draw(float light, float noise, Frame& noisy, Frame& denoised, float blue_kept = 0.9f) {
     std::mt19937 random(3);
     std::normal_distribution<float> spread(light, noise);
     for (int y = 0; y < kHeight; ++y) {
         for (int x = 0; x < kWidth; ++x) {
             const bool blue = x % 2 == 1 && y % 2 == 1;
             noisy.record().view().at(x, y) = static_cast<std::uint16_t>(std::clamp(spread(random), 0.0f, 16383.0f));
-            denoised.record().view().at(x, y) = static_cast<std::uint16_t>(blue ? 0.9f * light : light);
+            denoised.record().view().at(x, y) = static_cast<std::uint16_t>(blue ? blue_kept * light : light);
         }
     }
 }
@@ -59,12 +59,12 @@ TEST(ColourDrift, LeavesAWallBesideASignAlone) {
         }
 }
 
-TEST(ColourDrift, DoesNotTakeCutNoiseForLight) {
+TEST(ColourDrift, FindsColoursThatAreFaintBesideTheirNoise) {
     Frame noisy, denoised;
-    draw(50, 200, noisy, denoised);
-    ASSERT_GT(mean_blue(noisy), 80);
+    draw(50, 200, noisy, denoised, 0.4f);
+    ASSERT_GT(mean_blue(noisy), 80); // black has cut off half of the noise, which is no light
     restore_mean_colours(noisy.record(), denoised.record());
-    EXPECT_NEAR(mean_blue(denoised), 45, 2);
+    EXPECT_NEAR(mean_blue(denoised), 50, 5);
 }
 
 } // namespace nyxe

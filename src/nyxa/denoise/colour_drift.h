@@ -6,7 +6,7 @@
 namespace nyxe {
 
 // Gives wide areas of the denoised frame the mean colours that they have in the noisy one: over so many samples noise
-// means nothing. Only for merged frames, whose noise black does not cut off on one side.
+// means nothing. Where black cuts some of it off, the rest tells what the mean was.
 void restore_mean_colours(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised);
 
 } // namespace nyxe
