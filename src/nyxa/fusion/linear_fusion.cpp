@@ -14,6 +14,7 @@
 #include "nyxa/fusion/colour_blend.h"
 #include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/fusion/ghost_weights.h"
+#include "nyxa/fusion/highlight_colours.h"
 #include "nyxa/fusion/light_rims.h"
 #include "nyxa/tone/single_raw_hdr.h"
 #include "nyxa/tone/tone_choice.h"
@@ -54,13 +55,29 @@ FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuni
     return stands_still(bracket, tuning) ? FusionResult::kFused : FusionResult::kNotFused;
 }
 
+// Of the darker exposures, by the `gain` of the capture.
+LightNoise expected_noise(const AlignedBracket& bracket, const Exposure& merged, float gain,
+                          const effect_param& tuning) {
+    constexpr float kPhotons = 6400; // that make a sample white at gain 1, in usual phones
+    const float white = merged.gain * static_cast<float>(white_level(merged.bits));
+    const auto dimmer = [&](const AlignedExposure& exposure) {
+        return std::exp2(bracket.reference().ev - exposure.ev);
+    };
+    const float next = dimmer(bracket.below_reference());
+    const float darkest = dimmer(bracket.exposures[darkest_used(bracket, tuning)]);
+    const float noise = white * gain / kPhotons;
+    return {0.7f * white * next, noise * next, noise * darkest};
+}
+
 // Blends the merged frame with the darker exposures into `fused`, and gives lights their brightness and colour back.
 void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker, const Exposure& merged, int bayer,
-                    const effect_param& tuning, cv::Mat& fused) {
+                    float gain, const effect_param& tuning, cv::Mat& fused) {
     if (darker.samples.empty()) {
         take_brighter_alone(merged, fused);
     } else {
         const Exposure dark = {darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits};
+        cv::Mat samples = darker.samples;
+        calm_highlight_colours(dark, merged, expected_noise(bracket, merged, gain, tuning), bayer, samples);
         blend_for(tuning)(dark, merged, darker.weights, darker.lights, bayer, fused);
         restore_clipped_colours(dark, merged, bracket.masks.ghosts, bayer, fused);
         smooth_light_rims(merged, bayer, kFusedBits, fused);
@@ -148,7 +165,7 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     const Exposure bright = {samples, std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc,
                              merged.depth};
     fused.create(samples.size(), CV_32SC1);
-    fuse_exposures(bracket, darker, bright, merged.bayer, tuning, fused);
+    fuse_exposures(bracket, darker, bright, merged.bayer, merged.totalGain, tuning, fused);
     ToneMap tone = find_tone(bracket, merged, range, tuning, fused);
     if (result == FusionResult::kNotFused && !darker_in_place(bracket)) take_merged_alone(bright, tone, fused);
     apply_tone_map(fused, merged.bayer, tone, output, merged.depth);
