@@ -46,6 +46,7 @@ struct Mixer {
     float dark_gain;
     float bright_gain;
     Clipping clipping; // of the brighter exposure
+    float white;       // of the darker one, which nothing is raised above
 
     // A clipped sample says how bright the spot is at least: the darker exposure counts there, raised if it shows less.
     void judge(const CellRow& dark, const CellRow& bright, const float* share, std::vector<CellMix>& cells) const {
@@ -81,7 +82,7 @@ struct Mixer {
              T* out) const {
         for (int x = 0; x < width; ++x) {
             const CellMix& cell = cells[static_cast<std::size_t>(x / 2)];
-            const float p = static_cast<float>(dark[x]) * dark_gain * cell.raised;
+            const float p = std::min(static_cast<float>(dark[x]) * dark_gain * cell.raised, white);
             const float r = static_cast<float>(bright[x]) * bright_gain;
             out[x] = static_cast<T>(static_cast<int>(p + cell.taken * (r - p) + 0.5f));
         }
@@ -96,7 +97,7 @@ struct Mixer {
             const CellMix& cell = cells[static_cast<std::size_t>(x / 2)];
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            const float raised = p * cell.raised;
+            const float raised = std::min(p * cell.raised, white);
             const float still = raised + cell.taken * (r - raised);
             const float mixed = p + cell.moved * (r - p);
             const float lit =
@@ -107,8 +108,9 @@ struct Mixer {
     }
 };
 
-template <class T> void blend(const Exposure& darker, const Exposure& brighter, const BlendMaps& maps, cv::Mat& mixed) {
-    const Mixer mixer = {darker.gain, brighter.gain, Clipping(brighter)};
+template <class T>
+void blend(const Exposure& darker, const Exposure& brighter, const BlendMaps& maps, float white, cv::Mat& mixed) {
+    const Mixer mixer = {darker.gain, brighter.gain, Clipping(brighter), white};
     parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
         BlendRow row(maps, mixed.cols);
         std::vector<CellMix> cells(static_cast<std::size_t>(mixed.cols / 2));
@@ -181,11 +183,12 @@ MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, 
 
 void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights,
                      const MovedLights& lights, int /*bayer*/, cv::Mat& mixed) {
-    const BlendMaps maps(weights, lights, darker.gain * static_cast<float>(white_level(darker.bits)), mixed.size());
+    const float white = darker.gain * static_cast<float>(white_level(darker.bits));
+    const BlendMaps maps(weights, lights, white, mixed.size());
     if (mixed.depth() == CV_32S)
-        blend<std::int32_t>(darker, brighter, maps, mixed);
+        blend<std::int32_t>(darker, brighter, maps, white, mixed);
     else
-        blend<std::uint16_t>(darker, brighter, maps, mixed);
+        blend<std::uint16_t>(darker, brighter, maps, white, mixed);
 }
 
 bool darker_can_show(const cv::Mat& brighter, int bits) {

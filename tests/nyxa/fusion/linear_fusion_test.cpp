@@ -100,6 +100,30 @@ TEST(LinearFusion, ALightChangesNothingBesideIt) {
 }
 
 // Every area gets brighter with the scene, and none by more than a quarter of a stop for a tenth.
+// Noise may leave nothing of a clipped sample in the darker exposure, and much of its neighbours.
+TEST(LinearFusion, NothingIsRaisedAboveWhite) {
+    const cv::Mat weights(2, 2, CV_8UC1, cv::Scalar(0));
+    cv::Mat dark(8, 8, CV_16UC1, cv::Scalar(20000)), bright(8, 8, CV_16UC1, cv::Scalar(3000));
+    for (int y = 0; y < 8; y += 2)
+        for (int x = 0; x < 8; x += 2) {
+            dark.at<std::uint16_t>(y, x) = 0;
+            bright.at<std::uint16_t>(y, x) = 16383;
+        }
+    const MovedLights moved = {cv::Mat(2, 2, CV_8UC1, cv::Scalar(128)), cv::Mat(2, 2, CV_32FC1, cv::Scalar(0))};
+    for (const MovedLights& lights : {MovedLights(), moved}) {
+        cv::Mat fused(8, 8, CV_32SC1), next(8, 8, CV_16UC1);
+        blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, lights, ZBP_RGGB, fused);
+        blend_exposures({dark, 1, 15}, {bright, 0.5f, 14}, weights, lights, ZBP_RGGB, next);
+        for (int y = 0; y < 8; ++y)
+            for (int x = 0; x < 8; ++x) {
+                const bool clipped = y % 2 == 0 && x % 2 == 0;
+                EXPECT_LE(fused.at<std::int32_t>(y, x), 8 * 32767);
+                EXPECT_GE(fused.at<std::int32_t>(y, x), clipped ? 0 : 8 * 1000);
+                EXPECT_GE(next.at<std::uint16_t>(y, x), clipped ? 0 : 1000);
+            }
+    }
+}
+
 TEST(LinearFusion, FollowsAScenesBrightnessWithoutAJump) {
     sim::Scene wall = empty_scene(512, 384);
     light_up(wall, {0, 0, 512, 384}, {0.2f, 0.2f, 0.2f});
