@@ -76,11 +76,6 @@ int use_processor(QuietnetContext& context) {
     return KEL_NYXE_OK;
 }
 
-// Where there is no tensor processor: better late than never.
-int use_engine(QuietnetContext& context) {
-    return context.on_gpu || use_gpu(context) ? static_cast<int>(KEL_NYXE_OK) : use_processor(context);
-}
-
 // What a GPU needs when it has the frame to itself. False when it lacks the room.
 bool prepare_gpu(QuietnetContext& context) {
     context.gpu_frame = GpuFrame::create(*context.on_gpu.net(), context.width, context.height, context.noise);
@@ -109,13 +104,20 @@ int prepare_network(QuietnetContext& context, void* memory_manager) {
     return prepare_tiles(context, memory_manager);
 }
 
-// The first time a tensor processor that has failed gets the network anew, then others take over.
+// A processor that has restarted, or a GPU whose driver has, needs the network anew. When it fails again, the next one
+// takes over.
 int replace_network(QuietnetContext& context, bool first_time) {
+    const bool had_tensors = static_cast<bool>(context.on_tensors), had_gpu = static_cast<bool>(context.on_gpu);
     ++context.replaced;
     context.tensors = nullptr;
+    context.gpu_frame = nullptr;
     context.on_tensors.release();
-    if (!first_time || !use_tensor_processor(context))
-        if (const int result = use_engine(context)) return result;
+    context.on_gpu.release();
+    if (first_time && had_tensors && use_tensor_processor(context)) {
+        if (had_gpu) use_gpu(context);
+    } else if (!(first_time || had_tensors) || !use_gpu(context)) {
+        if (const int result = use_processor(context)) return result;
+    }
     return prepare_network(context, nullptr);
 }
 
@@ -126,12 +128,13 @@ int denoise(QuietnetContext& context, const QuietnetParam& param, View<const std
         if (context.gpu_frame == nullptr && context.tensors == nullptr) return kUnavailable;
         const int replaced = context.replaced;
         const int result = Quietnet_RunTiles(context, param, noisy, denoised, progress);
-        if (result == KEL_NYXE_OK || result == KEL_NYXE_ERR_CANCELLED) return result;
+        if (result == KEL_NYXE_OK || result == KEL_NYXE_ERR_CANCELLED || result == KEL_NYXE_ERR_NO_MEMORY)
+            return result;
         together.unlock();
         if (progress.cancelled()) return KEL_NYXE_ERR_CANCELLED;
         const std::lock_guard alone(context.network);
         if (replaced != context.replaced) continue; // for another frame
-        if (!context.on_tensors.failed()) return result;
+        if (!context.on_tensors && !context.on_gpu) return result;
         if (const int failure = replace_network(context, first_time)) return failure;
     }
 }
@@ -155,10 +158,10 @@ int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
         log("work mode %u is not available\n", param.iUse_hta);
         return kUnavailable;
     }
+    // The engine takes over where there is no tensor processor: better late than never.
     const bool on_tensor_processor = param.iUse_hta != kOnGpu && use_tensor_processor(*context);
-    if (!on_tensor_processor) return use_engine(*context);
-    if (param.iUse_hta == kOnBoth) use_gpu(*context);
-    return KEL_NYXE_OK;
+    const bool on_gpu = (!on_tensor_processor || param.iUse_hta == kOnBoth) && use_gpu(*context);
+    return on_tensor_processor || on_gpu ? static_cast<int>(KEL_NYXE_OK) : use_processor(*context);
 }
 
 int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const QuietnetParam& param) {

@@ -45,7 +45,6 @@ void TensorNetwork::release() {
     for (std::unique_ptr<Call>& call : calls_) call = nullptr;
     if (model_ != nullptr) tensor_processor().KelHtpModelDestroy(&model_, kPriority);
     model_ = nullptr;
-    failed_ = false;
 }
 
 int TensorNetwork::run(int job, const Tensors& tensors, std::uint16_t* input, std::uint16_t* output) {
@@ -62,11 +61,9 @@ int TensorNetwork::run(int job, const Tensors& tensors, std::uint16_t* input, st
     call->worker.start(execute, call.get());
     if (call->worker.wait_for(kPatience)) {
         call->tensors = nullptr;
-        if (call->result != 0) failed_ = true;
         return call->result;
     }
     PRAX_qv::notice("the tensor processor hangs: this process does without it from now on");
-    failed_ = true;
     give_up_tensor_processor();
     static_cast<void>(call.release()); // its thread may never end
     return kUnavailable;

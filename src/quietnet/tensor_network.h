@@ -2,7 +2,6 @@
 // call fails from then on, until the network is made anew. Or a call never returns.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -32,9 +31,6 @@ public:
     // `output` lie in `tensors`, which stay as long as the runtime may write to them.
     int run(int job, const Tensors& tensors, std::uint16_t* input, std::uint16_t* output);
 
-    // Whether a tile has failed since the network was made.
-    bool failed() const { return failed_; }
-
 private:
     struct Call {
         void* model;
@@ -47,7 +43,6 @@ private:
 
     void* model_ = nullptr;
     std::unique_ptr<Call> calls_[kJobs];
-    std::atomic<bool> failed_ = false;
 };
 
 } // namespace nyxe::quietnet

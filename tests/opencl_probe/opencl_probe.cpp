@@ -19,7 +19,12 @@ namespace {
 std::atomic<int> call_count = 0;
 std::atomic<int> failing_call = 0;
 
-bool fails() { return ++call_count == failing_call; }
+std::atomic<bool> device_lost = false;
+
+bool fails() {
+    const int call = ++call_count;
+    return call == failing_call || (device_lost && call > failing_call);
+}
 
 std::atomic<int> object_count = 0;
 std::atomic<bool> groups_refused = false;
@@ -320,7 +325,8 @@ cl_int clEnqueueNDRangeKernel(cl_command_queue queue, cl_kernel kernel, cl_uint 
 
 namespace opencl_probe {
 
-void fail_call(int number) {
+void fail_call(int number, bool lost) {
+    device_lost = lost;
     failing_call = number;
     call_count = 0;
     memory().restart();

@@ -9,8 +9,8 @@
 namespace opencl_probe {
 
 // Counts anew. The call with this number, 1 being the next one, fails as if the device had run out of resources;
-// 0: none does. Objects are released all the same.
-void fail_call(int number);
+// 0: none does. Objects are released all the same. A device that is lost fails at all calls that follow, too.
+void fail_call(int number, bool lost = false);
 int calls();
 
 // Whether launches with a local size are refused, as drivers do that want it to divide the global size.

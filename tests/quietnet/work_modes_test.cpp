@@ -139,36 +139,32 @@ TEST_F(WorkModes, TakeOverWhereTheTensorProcessorDoesNotComeBack) {
     }
 }
 
-TEST_F(WorkModes, ReportEveryFailedCallOfTheGpu) {
-    platform::set_htp_idle(true); // only the GPU's part matters here
+TEST_F(WorkModes, SurviveEveryFailedCallOfTheGpu) {
     for (const std::uint32_t mode : {0u, 1u}) {
         const Size size = mode == 0 ? kSmall : kLarge;
         const Frame noisy = dark_frame(size);
-        Denoiser denoiser(parameters(mode, size));
-        ASSERT_EQ(denoiser.code, KEL_NYXE_OK);
         Frame good = noisy;
-        opencl_probe::fail_call(0);
-        ASSERT_EQ(denoiser.run(good), KEL_NYXE_OK);
-        const int calls = opencl_probe::calls();
-        int reported = 0;
-        std::vector<int> failing = {calls - 1, calls}; // when the frame is coming back
-        for (int call = 1; call < calls - 1; call += calls / 13 + 1) failing.push_back(call);
-        for (const int call : failing) {
-            Frame frame = noisy;
-            opencl_probe::fail_call(call);
-            const int result = denoiser.run(frame);
-            if (result == KEL_NYXE_OK) {
-                EXPECT_EQ(frame, good) << "mode " << mode << ", call " << call;
-            }
-            reported += result != KEL_NYXE_OK;
+        int calls = 0;
+        {
+            Denoiser denoiser(parameters(mode, size));
+            opencl_probe::fail_call(0);
+            ASSERT_EQ(denoiser.run(good), KEL_NYXE_OK);
+            calls = opencl_probe::calls();
         }
-        EXPECT_GT(reported, 6);
-        opencl_probe::fail_call(0);
-        Frame again = noisy;
-        EXPECT_EQ(denoiser.run(again), KEL_NYXE_OK);
-        EXPECT_EQ(again, good);
+        std::vector<int> failing = {calls - 1, calls}; // when the frame is coming back
+        for (int call = 1; call < calls - 1; call += calls / 7 + 1) failing.push_back(call);
+        for (const int call : failing) {
+            const bool lost = call % 2 == 0;
+            Denoiser denoiser(parameters(mode, size));
+            opencl_probe::fail_call(call, lost);
+            for (int frames = 0; frames < 2; ++frames) {
+                Frame frame = noisy;
+                ASSERT_EQ(denoiser.run(frame), KEL_NYXE_OK) << "mode " << mode << ", call " << call;
+                EXPECT_LT(farthest(frame, good), tolerance(size)) << "mode " << mode << ", call " << call;
+            }
+            opencl_probe::fail_call(0);
+        }
     }
-    platform::set_htp_idle(false);
 }
 
 // Where GPU and processor share no addresses, the frame goes through a buffer.
