@@ -1,7 +1,9 @@
 #include "raw/glowing_samples.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
+#include <vector>
 
 #include "base/parallel.h"
 
@@ -54,20 +56,29 @@ private:
     std::vector<std::uint8_t> found_;
 };
 
-// A light is in another place when the hand has moved, and a lens spreads it over the samples around, of all colours.
-// Of those one may glow as well.
-bool glows(const _tag_RAWImage* burst, int count, int x, int y) {
+enum class Kind {
+    kNoise,   // or a light that is in another place since the hand has moved
+    kGlowing, // one or two samples
+    kCluster, // up to four samples that glow side by side, or a light that lies between them and is hardly spread
+    kLight,   // of a still camera: a lens spreads it over the samples around, of all colours
+};
+
+Kind kind_of(const _tag_RAWImage* burst, int count, int x, int y) {
     const int first = excess(burst[0], x, y);
-    int own = 0, left = 0, right = 0, above = 0, below = 0;
+    int own = 0;
+    std::array<int, 4> beside = {};
     for (int i = 0; i < count; ++i) {
         own += excess(burst[i], x, y);
-        left += excess(burst[i], x - 1, y);
-        right += excess(burst[i], x + 1, y);
-        above += excess(burst[i], x, y - 1);
-        below += excess(burst[i], x, y + 1);
+        beside[0] += excess(burst[i], x - 1, y);
+        beside[1] += excess(burst[i], x + 1, y);
+        beside[2] += excess(burst[i], x, y - 1);
+        beside[3] += excess(burst[i], x, y + 1);
     }
-    const int around = left + right + above + below - most_of(left, right, above, below);
-    return 2 * own >= (count + 1) * first && 2 * around < own;
+    if (2 * own < (count + 1) * first) return Kind::kNoise;
+    std::ranges::sort(beside);
+    const int least = beside[0] + beside[1];
+    if (2 * (least + beside[2]) < own) return Kind::kGlowing;
+    return 4 * least < own ? Kind::kCluster : Kind::kLight;
 }
 
 void calm(const _tag_RAWImage& frame, int x, int y) {
@@ -84,6 +95,7 @@ int calm_glowing_samples(const std::vector<_tag_RAWImage>& frames, int burst) {
     const _tag_RAWImage* first = &frames[frames.size() - static_cast<std::size_t>(burst)];
     struct Place {
         int x, y;
+        Kind kind;
     };
     const int rows = first->height - 2 * kReach;
     std::vector<std::vector<Place>> places(static_cast<std::size_t>(std::max(rows, 0)));
@@ -91,13 +103,21 @@ int calm_glowing_samples(const std::vector<_tag_RAWImage>& frames, int burst) {
         RowSearch search(*first);
         for (int row = begin; row < end; ++row)
             search.each(row + kReach, [&](int x) {
-                if (glows(first, count, x, row + kReach))
-                    places[static_cast<std::size_t>(row)].push_back({x, row + kReach});
+                if (const Kind kind = kind_of(first, count, x, row + kReach); kind != Kind::kNoise)
+                    places[static_cast<std::size_t>(row)].push_back({x, row + kReach, kind});
             });
     });
+    const auto count_of = [&](Kind kind) {
+        std::ptrdiff_t sum = 0;
+        for (const std::vector<Place>& row : places) sum += std::ranges::count(row, kind, &Place::kind);
+        return sum;
+    };
+    // Few lights lie so well between samples that they look like a cluster. Where others stand still, clusters may too.
+    const bool still = 2 * count_of(Kind::kLight) >= count_of(Kind::kCluster);
     int found = 0;
     for (const std::vector<Place>& row : places)
         for (const Place& place : row) {
+            if (place.kind == Kind::kLight || (place.kind == Kind::kCluster && still)) continue;
             for (const _tag_RAWImage& frame : frames) calm(frame, place.x, place.y);
             ++found;
         }
