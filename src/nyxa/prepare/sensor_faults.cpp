@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "raw/black_levels.h"
 #include "raw/block_means.h"
+#include "raw/column_noise.h"
 #include "raw/frame_levels.h"
 #include "raw/glowing_samples.h"
 #include "raw/measured_black.h"
@@ -18,6 +19,7 @@ void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step)
 
     const auto count = static_cast<std::size_t>(burst), darker = frames.size() - count;
     const std::span all(frames), brightest = all.last(count);
+    if (calm_column_noise(all, burst)) logPrint(kInfo, "columns had offsets of their own");
     const bool clipped = raise_clipped_noise(all, step);
     if (clipped) logPrint(kInfo, "the sensor cuts its noise off at black");
     std::vector<BlockMeans> blocks(frames.begin(), frames.end());
