@@ -87,18 +87,32 @@ SampleNoise measure_noise(const cv::Mat& frame, int position, int white) {
     return differences.fit();
 }
 
-NoiseScale::NoiseScale(const SampleNoise& sample, int white) : to(static_cast<std::size_t>(white) + 1), back(kTop + 1) {
-    std::vector<double> sum(to.size());
+namespace {
+
+// How many standard deviations lie between black and each sample.
+std::vector<double> deviations_below(const SampleNoise& sample, int white) {
+    std::vector<double> sum(static_cast<std::size_t>(white) + 1);
     for (std::size_t i = 1; i < sum.size(); ++i)
         sum[i] = sum[i - 1] + 1 / std::sqrt(sample.slope * static_cast<double>(i) + sample.offset);
-    const double scale = kTop / sum.back();
-    noise = static_cast<float>(scale);
-    for (std::size_t i = 0; i < to.size(); ++i) to[i] = static_cast<std::uint16_t>(std::lround(scale * sum[i]));
+    return sum;
+}
+
+} // namespace
+
+float NoiseScale::largest_unit(const SampleNoise& noise, int white) {
+    return static_cast<float>(kTop / deviations_below(noise, white).back());
+}
+
+NoiseScale::NoiseScale(const SampleNoise& sample, int white, float unit)
+    : to(static_cast<std::size_t>(white) + 1), back(kTop + 1) {
+    const std::vector<double> sum = deviations_below(sample, white);
+    for (std::size_t i = 0; i < to.size(); ++i)
+        to[i] = static_cast<std::uint16_t>(std::min(std::lround(unit * sum[i]), static_cast<long>(kTop)));
     // The mean of noisy samples lies lower on a curve like this one.
     const int bias = static_cast<int>(std::lround(sample.slope / 4));
     std::size_t i = 0;
     for (std::size_t value = 0; value < back.size(); ++value) {
-        while (i + 1 < sum.size() && scale * (sum[i] + sum[i + 1]) / 2 < static_cast<double>(value)) ++i;
+        while (i + 1 < sum.size() && unit * (sum[i] + sum[i + 1]) / 2 < static_cast<double>(value)) ++i;
         back[value] = static_cast<std::uint16_t>(std::min(static_cast<int>(i) + bias, white));
     }
 }

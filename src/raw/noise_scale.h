@@ -18,11 +18,13 @@ struct SampleNoise {
 SampleNoise measure_noise(const cv::Mat& frame, int position, int white);
 
 struct NoiseScale {
-    NoiseScale(const SampleNoise& noise, int white);
+    // The largest standard deviation that noise can have on a scale, which ends at 32767.
+    static float largest_unit(const SampleNoise& noise, int white);
 
-    std::vector<std::uint16_t> to;   // from a sample to the scale, which ends at 32767
+    NoiseScale(const SampleNoise& noise, int white, float unit);
+
+    std::vector<std::uint16_t> to;   // from a sample to the scale
     std::vector<std::uint16_t> back; // and back
-    float noise;                     // standard deviation on the scale
 };
 
 } // namespace nyxe::raw

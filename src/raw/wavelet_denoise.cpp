@@ -38,33 +38,46 @@ std::uint16_t hat(std::uint16_t a, std::uint16_t centre, std::uint16_t b) {
 
 int mirrored(int index) { return index < 0 ? -index : index < kTile ? index : 2 * kTile - 2 - index; }
 
+// The four colours of a tile. What all of them show is light, and half as much of it is enough to be no noise; what
+// tells them apart is colour. Each alone would keep a fine line that the next one loses, and dots would remain of it.
 class TileFilter {
 public:
     explicit TileFilter(const std::array<int, 4>& thresholds) : thresholds_(thresholds) {}
 
-    Plane plane;
+    using Planes = std::array<Plane, 4>;
+    Planes planes;
 
-    // Leaves in `plane` what is not noise; values may pass the sample range by the thresholds.
+    // Leaves in `planes` what is not noise.
     void run() {
         constexpr int kLargest = (1 << 15) - 1; // where noise scales end
         noise_ = {};
-        split(plane, low_[0], 0);
+        split(planes, low_[0], 0);
         split(low_[0], low_[1], 1);
         split(low_[1], low_[0], 2);
         split(low_[0], low_[1], 3);
-        for (int y = 0; y < kTile; ++y)
-            for (int x = 0; x < kTile; ++x)
-                plane[y][x] = static_cast<std::uint16_t>(std::clamp(plane[y][x] - noise_[y][x], 0, kLargest));
+        for (std::size_t i = 0; i < 4; ++i)
+            for (int y = 0; y < kTile; ++y)
+                for (int x = 0; x < kTile; ++x)
+                    planes[i][y][x] =
+                        static_cast<std::uint16_t>(std::clamp(planes[i][y][x] - noise_[y][i][x], 0, kLargest));
     }
 
 private:
+    using CellNoise = std::array<NoiseRow, 4>; // of a row of cells
+
     // Smooths `from` into `low` and adds the weak part of what that takes away to the noise.
-    void split(const Plane& from, Plane& low, std::size_t level) {
+    void split(const Planes& from, Planes& low, std::size_t level) {
         const int reach = 1 << level;
-        for (int y = 0; y < kTile; ++y) smooth_row(from[y], rows_[y], reach);
+        for (std::size_t i = 0; i < 4; ++i) {
+            for (int y = 0; y < kTile; ++y) smooth_row(from[i][y], rows_[y], reach);
+            for (int y = 0; y < kTile; ++y)
+                smooth_column(rows_[mirrored(y - reach)], rows_[y], rows_[mirrored(y + reach)], low[i][y]);
+        }
         for (int y = 0; y < kTile; ++y) {
-            smooth_column(rows_[mirrored(y - reach)], rows_[y], rows_[mirrored(y + reach)], low[y]);
-            collect_noise(from[y], low[y], static_cast<std::int16_t>(thresholds_[level]), noise_[y]);
+            CellNoise details;
+            for (std::size_t i = 0; i < 4; ++i)
+                for (int x = 0; x < kTile; ++x) details[i][x] = static_cast<std::int16_t>(from[i][y][x] - low[i][y][x]);
+            collect_noise(details, thresholds_[level], noise_[y]);
         }
     }
 
@@ -81,15 +94,25 @@ private:
     }
 
     // What is twice as strong as the limit is no noise and stays as it is: edges keep their height.
-    static void collect_noise(const Row& from, const Row& low, std::int16_t limit, NoiseRow& noise) {
-        NoiseRow result;
+    static std::int16_t noise_in(std::int16_t detail, std::int16_t limit) {
+        const std::int16_t weak = cap(detail, limit);
+        return static_cast<std::int16_t>(weak - cap(static_cast<std::int16_t>(detail - weak), limit));
+    }
+
+    static void collect_noise(const CellNoise& details, int threshold, CellNoise& noise) {
+        const auto light_limit = static_cast<std::int16_t>(threshold / 2); // as the mean of four has half the noise
+        const auto colour_limit = static_cast<std::int16_t>(threshold * 7 / 8);
+        NoiseRow light, light_noise;
         for (int x = 0; x < kTile; ++x) {
-            const auto detail = static_cast<std::int16_t>(from[x] - low[x]);
-            const std::int16_t weak = cap(detail, limit);
-            const std::int16_t strong = cap(static_cast<std::int16_t>(detail - weak), limit);
-            result[x] = static_cast<std::int16_t>(noise[x] + weak - strong);
+            const int sum = details[0][x] + details[1][x] + details[2][x] + details[3][x];
+            light[x] = static_cast<std::int16_t>(sum >> 2);
+            light_noise[x] = noise_in(light[x], light_limit);
         }
-        noise = result;
+        for (std::size_t i = 0; i < 4; ++i)
+            for (int x = 0; x < kTile; ++x) {
+                const auto colour = static_cast<std::int16_t>(details[i][x] - light[x]);
+                noise[i][x] = static_cast<std::int16_t>(noise[i][x] + light_noise[x] + noise_in(colour, colour_limit));
+            }
     }
 
     static void smooth_row(const Row& in, Row& out, int reach) {
@@ -104,9 +127,9 @@ private:
     }
 
     std::array<int, 4> thresholds_;
-    std::array<Plane, 2> low_;
+    std::array<Planes, 2> low_;
     Plane rows_;
-    std::array<NoiseRow, kTile> noise_;
+    std::array<CellNoise, kTile> noise_;
 };
 
 // One Bayer position of a frame as an image of its own, continued beyond its edges.
@@ -149,24 +172,23 @@ std::array<int, 4> level_thresholds(float threshold) {
     return thresholds;
 }
 
-// Scales and thresholds are by position in the Bayer cell.
+// Scales are by position in the Bayer cell.
 void denoise(cv::Mat& frame, const std::array<std::optional<raw::NoiseScale>, 4>& scales,
-             const std::array<std::array<int, 4>, 4>& thresholds) {
+             const std::array<int, 4>& thresholds) {
     const cv::Mat original = spare_copy(frame); // tiles read into their neighbours
     const int across = (frame.cols / 2 + kOwned - 1) / kOwned;
     const int down = (frame.rows / 2 + kOwned - 1) / kOwned;
     parallel_each(across * down, [&](int tile) {
         const int left = tile % across * kOwned - kMargin;
         const int top = tile / across * kOwned - kMargin;
-        for (int i = 0; i < 4; ++i) {
-            const auto index = static_cast<std::size_t>(i);
-            TileFilter filter(thresholds[index]);
-            const Position position = {view_of<const std::uint16_t>(original), view_of<std::uint16_t>(frame), i % 2,
-                                       i / 2, *scales[index]};
-            position.load(left, top, filter.plane);
-            filter.run();
-            position.store(left, top, filter.plane);
-        }
+        const auto position = [&](std::size_t i) {
+            return Position{view_of<const std::uint16_t>(original), view_of<std::uint16_t>(frame),
+                            static_cast<int>(i % 2), static_cast<int>(i / 2), *scales[i]};
+        };
+        TileFilter filter(thresholds);
+        for (std::size_t i = 0; i < 4; ++i) position(i).load(left, top, filter.planes[i]);
+        filter.run();
+        for (std::size_t i = 0; i < 4; ++i) position(i).store(left, top, filter.planes[i]);
     });
 }
 
@@ -175,14 +197,19 @@ void denoise(cv::Mat& frame, const std::array<std::optional<raw::NoiseScale>, 4>
 void wavelet_denoise_by_noise(cv::Mat& frame, float deviations, int bits) {
     QV_ASSERT(bits <= 15);
     const int white = static_cast<int>(white_level(bits));
-    std::array<std::optional<raw::NoiseScale>, 4> scales;
-    std::array<std::array<int, 4>, 4> thresholds;
+    std::array<raw::SampleNoise, 4> noise;
+    std::array<float, 4> units;
     parallel_each(4, [&](int position) {
         const auto i = static_cast<std::size_t>(position);
-        scales[i].emplace(raw::measure_noise(frame, position, white), white);
-        thresholds[i] = level_thresholds(std::min(deviations * scales[i]->noise, 16384.0f));
+        noise[i] = raw::measure_noise(frame, position, white);
+        units[i] = raw::NoiseScale::largest_unit(noise[i], white);
     });
-    denoise(frame, scales, thresholds);
+    const float unit = *std::min_element(units.begin(), units.end());
+    std::array<std::optional<raw::NoiseScale>, 4> scales;
+    parallel_each(4, [&](int i) {
+        scales[static_cast<std::size_t>(i)].emplace(noise[static_cast<std::size_t>(i)], white, unit);
+    });
+    denoise(frame, scales, level_thresholds(std::min(deviations * unit, 16384.0f)));
 }
 
 } // namespace nyxe

@@ -46,7 +46,8 @@ TEST(NoiseScale, FindsTheNoiseOfAFrame) {
 }
 
 TEST(NoiseScale, LeadsBackToTheSample) {
-    const NoiseScale scale({20, 900}, kWhite);
+    const SampleNoise noise = {20, 900};
+    const NoiseScale scale(noise, kWhite, NoiseScale::largest_unit(noise, kWhite));
     for (int sample = 0; sample < kWhite - 10; sample += 97)
         EXPECT_NEAR(scale.back[scale.to[static_cast<std::size_t>(sample)]], sample + 5, 3); // 5: what smoothing takes
 }

@@ -112,6 +112,20 @@ TEST(WaveletDenoise, GainsFourDecibelsAndKeepsEdges) {
     EXPECT_GT(step(frame), 0.98 * step(clean));
 }
 
+// Each colour alone can't tell such a line from noise, and would lose it or keep dots of it.
+TEST(WaveletDenoise, KeepsFineLinesThatAllColoursShow) {
+    cv::Mat clean = cells({384, 288}, ZBP_RGGB, 5000, 5000, 5000, 5000);
+    for (int x = 4; x < 380; x += 24) clean.colRange(x, x + 2) *= 1.4;
+    cv::Mat frame = with_noise(clean, 250);
+    wavelet_denoise_by_noise(frame, 2, 14);
+    double lines = 0, between = 0;
+    for (int x = 4; x < 380; x += 24) {
+        lines += cv::mean(frame.colRange(x, x + 2))[0] / 16;
+        between += cv::mean(frame.colRange(x + 10, x + 14))[0] / 16;
+    }
+    EXPECT_GT(lines - between, 1000);
+}
+
 TEST(WaveletDenoise, WhiteBesideBlackStaysWhite) {
     cv::Mat frame(96, 96, CV_16UC1, cv::Scalar(32767));
     frame(cv::Rect(40, 40, 8, 8)) = 0;

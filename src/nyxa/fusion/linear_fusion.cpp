@@ -27,7 +27,7 @@ namespace {
 
 constexpr int kPreFusedBits = 15;
 constexpr int kFusedBits = 18;
-constexpr float kNoiseDeviations = 3; // detail below this is taken for noise
+constexpr float kNoiseDeviations = 2; // detail below this is taken for noise
 
 float to_15_bits(int depth) { return std::exp2(static_cast<float>(kPreFusedBits - depth)); }
 

@@ -54,6 +54,7 @@ public:
         std::vector<float> slope;
         std::vector<float> offset;
         std::vector<float> gain;
+        std::vector<float> bright; // how far it counts as a highlight of the output, 0 to 1
         std::vector<float> contrast;
         std::vector<float> first_green; // from the left
         std::vector<float> second_green;
@@ -66,7 +67,7 @@ public:
     void read(int y, std::vector<float>& scratch, Row& row) const {
         const auto width = static_cast<std::size_t>(frame_.cols / 2);
         for (std::vector<float>* list :
-             {&row.slope, &row.offset, &row.gain, &row.contrast, &row.first_green, &row.second_green})
+             {&row.slope, &row.offset, &row.gain, &row.bright, &row.contrast, &row.first_green, &row.second_green})
             list->resize(width);
         slopes_.row(y, scratch, row.slope.data());
         offsets_.row(y, scratch, row.offset.data());
@@ -74,7 +75,7 @@ public:
         const bool red_first = positions_[kGreenOnRed] % 2 == 0;
         float* const first = (red_first ? row.first_green : row.second_green).data();
         float* const second = (red_first ? row.second_green : row.first_green).data();
-        float *const gain = row.gain.data(), *const contrast = row.contrast.data();
+        float *const gain = row.gain.data(), *const bright = row.bright.data(), *const contrast = row.contrast.data();
         const float *const slope = row.slope.data(), *const offset = row.offset.data();
         const Gain gain_of = gain_; // a copy that no store can change, or compilers find no vector code
         for (std::size_t x = 0; x < width; ++x) {
@@ -84,7 +85,11 @@ public:
             first[x] = cell.g_on_red;
             second[x] = cell.g_on_blue;
         }
-        for (std::size_t x = 0; x < width; ++x) gain[x] = gain_of(gain[x], slope[x], offset[x]);
+        for (std::size_t x = 0; x < width; ++x) {
+            const float light = gain[x];
+            gain[x] = gain_of(light, slope[x], offset[x]);
+            bright[x] = std::clamp(4 * light * gain[x] / gain_of.scale - 1, 0.0f, 1.0f);
+        }
         // An edge along the diagonal of a cell's greens shows only in the squares that it shares with its neighbours.
         for (std::size_t x = 1; x + 1 < width; ++x) {
             const float before = Cell::contrast(row.second_green[x - 1], row.first_green[x]);
@@ -172,29 +177,62 @@ ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float mos
     return {model.a, model.b, most_gain};
 }
 
+namespace {
+
+// The gain of samples that lie a quarter of a cell nearer to a neighbour. Beyond an edge that says nothing.
+float towards(float gain, float neighbour, float share) {
+    constexpr float kEdge = 0.7f;
+    const float step = neighbour - gain, far = step / (kEdge * gain);
+    return gain + 0.25f * share * step * std::max(1 - far * far, 0.0f);
+}
+
+// With one gain for all of a cell, highlights that get brighter from cell to cell would show a grid. `beside` is the
+// row of cells on the side where the samples lie.
+void gains_of_samples(const CellGains::Row& row, const CellGains::Row& beside, std::vector<float>& line,
+                      std::vector<float>& samples) {
+    const std::size_t width = row.gain.size();
+    line.resize(width + 2);
+    samples.resize(2 * width);
+    for (std::size_t x = 0; x < width; ++x) line[x + 1] = towards(row.gain[x], beside.gain[x], row.bright[x]);
+    line[0] = line[1];
+    line[width + 1] = line[width];
+    for (std::size_t x = 0; x < width; ++x) {
+        samples[2 * x] = towards(line[x + 1], line[x], row.bright[x]);
+        samples[2 * x + 1] = towards(line[x + 1], line[x + 2], row.bright[x]);
+    }
+}
+
+} // namespace
+
 void apply_tone_map(const cv::Mat& frame, int bayer, const ToneMap& map, cv::Mat& output, int output_bits) {
     const auto white = static_cast<float>((1 << output_bits) - 1);
     const CellGains gains(frame, bayer, map, white * 0x1p-18f);
     const auto map_sample = [&](std::int32_t sample, float gain) {
         return static_cast<std::uint16_t>(static_cast<int>(std::min(static_cast<float>(sample) * gain, white)));
     };
-    const int width = frame.cols / 2;
-    parallel_ranges(frame.rows / 2, 32, [&](int begin, int end) {
-        CellGains::Row row;
-        std::vector<float> scratch;
+    const int width = frame.cols / 2, height = frame.rows / 2;
+    parallel_ranges(height, 32, [&](int begin, int end) {
+        std::array<CellGains::Row, 3> rows; // above, this one and below
+        std::vector<float> scratch, own;
+        gains.read(std::max(begin - 1, 0), scratch, rows[0]);
+        gains.read(begin, scratch, rows[1]);
         for (int y = begin; y < end; ++y) {
-            gains.read(y, scratch, row);
+            gains.read(std::min(y + 1, height - 1), scratch, rows[2]);
+            const CellGains::Row& row = rows[1];
             const std::int32_t* in[2] = {frame.ptr<std::int32_t>(2 * y), frame.ptr<std::int32_t>(2 * y + 1)};
             std::uint16_t* out[2] = {output.ptr<std::uint16_t>(2 * y), output.ptr<std::uint16_t>(2 * y + 1)};
-            for (const int line : {0, 1})
+            for (const int line : {0, 1}) {
+                gains_of_samples(row, rows[line == 0 ? 0 : 2], scratch, own);
                 for (int x = 0; x < 2 * width; ++x)
-                    out[line][x] = map_sample(in[line][x], row.gain[static_cast<std::size_t>(x / 2)]);
+                    out[line][x] = map_sample(in[line][x], own[static_cast<std::size_t>(x)]);
+            }
             for (int x = 0; x < width; ++x) {
                 if (!CellGains::has_edge(row, static_cast<std::size_t>(x))) continue;
-                const std::array<float, 4> own = gains.at_edge(row, x, y);
+                const std::array<float, 4> edge = gains.at_edge(row, x, y);
                 for (int i = 0; i < 4; ++i)
-                    out[i / 2][2 * x + i % 2] = map_sample(in[i / 2][2 * x + i % 2], own[static_cast<std::size_t>(i)]);
+                    out[i / 2][2 * x + i % 2] = map_sample(in[i / 2][2 * x + i % 2], edge[static_cast<std::size_t>(i)]);
             }
+            std::rotate(rows.begin(), rows.begin() + 1, rows.end());
         }
     });
 }

@@ -1,6 +1,7 @@
 #include "nyxa/tone/tone_map.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include <gtest/gtest.h>
 
@@ -61,6 +62,20 @@ TEST(ToneMap, KeepsEdgesFreeOfDots) {
                 const int expected = frame.at<int>(y, x) > kWhite / 100 ? bright : dark;
                 ASSERT_NEAR(output.at<std::uint16_t>(y, x), expected, 0.06 * expected) << x << ", " << y;
             }
+    }
+}
+
+// Highlights are held back so much that a light which gets brighter from row to row would get darker between cells.
+TEST(ToneMap, HasNoGridWhereLightRises) {
+    cv::Mat down(64, 64, CV_32SC1);
+    for (int y = 0; y < down.rows; ++y) down.row(y) = cv::Scalar(kWhite * 0.1 * std::pow(1.04, std::min(y, 56)));
+    for (const cv::Mat& frame : {down, cv::Mat(down.t())}) {
+        const cv::Mat output = mapped(frame, map_with(0.5f));
+        const cv::Point step = frame.data == down.data ? cv::Point(0, 1) : cv::Point(1, 0);
+        for (int i = 8; i < 50; ++i) {
+            const cv::Point at = i * step + 20 * cv::Point(step.y, step.x);
+            ASSERT_GE(output.at<std::uint16_t>(at + step), output.at<std::uint16_t>(at)) << i;
+        }
     }
 }
 
