@@ -46,6 +46,8 @@ void MotionSearch::OclBuildRefPyramid() {
     ensure_size(env_, patchFlow_, finest.rows, 2 * finest.cols, Elem::kF32);
     ensure_size(env_, patchStart_, finest.rows, 2 * finest.cols, Elem::kF32);
     ensure_size(env_, patchCost_, finest.rows, finest.cols, Elem::kF32);
+    constexpr int kValues = 5;
+    ensure_size(env_, patchPull_, finest.rows, kValues * finest.cols, Elem::kF32);
 }
 
 void MotionSearch::OclBuildCurPyramid() {
@@ -106,7 +108,7 @@ void MotionSearch::OclPatchInverseSearch(int level) const {
     descend("Knl_patch_inverse_search_bwd_2");
 }
 
-// The search of the finest level: candidates spread along rows and columns, and each patch settles nearby at the end.
+// The search of the finest level: candidates spread along rows and columns.
 void MotionSearch::OclPatchInverseSearch0() const {
     constexpr const char* kName = "OclPatchInverseSearch";
     const Level& l = levels_[kFinest];
@@ -119,8 +121,24 @@ void MotionSearch::OclPatchInverseSearch0() const {
     spread("Knl_patch_inverse_search_bwd_ver", patches.cols);
     spread("Knl_patch_inverse_search_fwd_ver", patches.cols);
     spread("Knl_patch_inverse_search_bwd0_1", patches.rows);
-    env_.launch("Knl_settle", kName, {patches.cols, patches.rows}, kFinePatches, l.reference, l.bordered, patches,
-                patchFlow_);
+}
+
+// The patches of the finest level settle where they fit and agree with each other. Larger pixels tell them the way.
+void MotionSearch::OclSmoothMotion() const {
+    constexpr const char* kName = "OclSmoothMotion";
+    constexpr int kLargest = 2, kRounds = 6; // where it takes least time
+    const gpu::Patches patches = patches_of(kFinest);
+    const WorkSize each = {patches.cols, patches.rows};
+    const auto agree = [&](const OclMem& before, const OclMem& moves, int away) {
+        env_.launch("Knl_agree", kName, each, kFinePatches, patchPull_, before, moves, patches, away);
+    };
+    for (int level = std::min(kLargest, param_.levels); level >= kFinest; --level)
+        for (int round = 0; round < (level == kFinest ? 1 : kRounds); ++round) {
+            env_.launch("Knl_look_around", kName, each, kFinePatches, levels_[level].reference, levels_[level].bordered,
+                        patches_of(level), patches, 1 << (level - kFinest), patchFlow_, patchPull_);
+            agree(patchFlow_, patchStart_, 4);
+            agree(patchStart_, patchFlow_, 1);
+        }
 }
 
 void MotionSearch::OclDensification(int level) const {
@@ -162,6 +180,7 @@ void MotionSearch::OclSearchMotion() {
                                {finer.reference.cols, finer.reference.rows, {finer.size / 2, finer.stride}}, 2);
     }
     OclPatchInverseSearch0();
+    OclSmoothMotion();
 }
 
 void MotionSearch::OclSettleMotion(const std::optional<Homography>& camera) const {
@@ -172,8 +191,10 @@ void MotionSearch::OclSettleMotion(const std::optional<Homography>& camera) cons
     if (camera) {
         cl_float8 motion;
         for (std::size_t i = 0; i < 8; ++i) motion.s[i] = static_cast<float>((*camera)[i] / (*camera)[8]);
-        env_.launch("Knl_follow_camera", "OclFollowCamera", each, kFinePatches, l.reference, l.bordered, patches,
-                    patchFlow_, motion);
+        constexpr const char* kName = "OclFollowCamera";
+        env_.launch("Knl_judge_moves", kName, each, kFinePatches, l.reference, l.bordered, patches, patchFlow_, motion,
+                    patchCost_);
+        env_.launch("Knl_follow_camera", kName, each, kFinePatches, patchCost_, patches, motion, patchFlow_);
     }
     OclDensification(kFinest);
 }

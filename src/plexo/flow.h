@@ -57,6 +57,7 @@ private:
     void OclprecomputeStructureTensor(int level);
     void OclPatchInverseSearch(int level) const;
     void OclPatchInverseSearch0() const;
+    void OclSmoothMotion() const;
     void OclDensification(int level) const;
 
     OclEnv& env_;
@@ -65,7 +66,7 @@ private:
     OclMem smallNext_; // taken in last: becomes the finest level of the reference or of the frame
     std::array<OclMem, 5> tensorAux_;
     OclMem patchStart_, patchFlow_; // of one level at a time
-    OclMem patchCost_;
+    OclMem patchCost_, patchPull_;
 };
 
 } // namespace nyxe::plexo

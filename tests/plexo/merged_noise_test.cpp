@@ -3,6 +3,8 @@
 
 #include <cmath>
 
+#include <opencv2/imgproc.hpp>
+
 #include "plexo/gpu_merge.h"
 
 namespace nyxe {
@@ -74,6 +76,35 @@ TEST(Burst, LeavesNoHazeWherePeoplePassed) {
     const double noise = std::sqrt(squares[0] / blocks[0] - usual * usual);
     std::printf("off in colour: %.4f, else %.4f\n", haze, noise);
     EXPECT_LT(haze, 0.05);
+}
+
+// In the wind every blade has a way of its own, and noise hides it.
+TEST(Burst, KeepsGrassThatSways) {
+    GpuEngine gpu;
+    ASSERT_EQ(gpu.result, 0);
+    sim::Scene scene = sim::dusk_scene(1280, 960);
+    scene.sway = 4;
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.sensor_gain = 32;
+    const sim::SimulatedCapture simulated = sim::simulate(scene, settings);
+    tools::Capture capture = simulated;
+    const Merged merged = merge(gpu.engine, capture);
+    ASSERT_EQ(merged.result, 0);
+    // Waves of 8 to 32 samples in one green, where the grass is.
+    const auto texture = [](const cv::Mat& samples) {
+        cv::Mat green(200, 600, CV_32F), fine, coarse;
+        for (int y = 0; y < green.rows; ++y)
+            for (int x = 0; x < green.cols; ++x) green.at<float>(y, x) = samples.at<float>(2 * y + 520, 2 * x + 41);
+        cv::blur(green, fine, {4, 4});
+        cv::blur(green, coarse, {16, 16});
+        return cv::Mat((fine - coarse) / cv::mean(green)[0]);
+    };
+    cv::Mat output;
+    merged.output.convertTo(output, CV_32F);
+    const cv::Mat truth = texture(simulated.truth(0));
+    const double kept = texture(output).dot(truth) / truth.dot(truth);
+    std::printf("grass kept: %.3f\n", kept);
+    EXPECT_GT(kept, 0.9);
 }
 
 // Dark trousers before a dark field differ from it by less than the noise of a sample.
