@@ -10,12 +10,14 @@
 #include "raw/glowing_samples.h"
 #include "raw/measured_black.h"
 #include "raw/row_noise.h"
+#include "raw/saturation.h"
 
 namespace nyxe {
 
 void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step) {
     using PRAX_qv::logPrint, PRAX_qv::kInfo;
     logPrint(kInfo, "%d samples glow", calm_glowing_samples(frames, burst));
+    if (whiten_full_samples(frames, burst)) logPrint(kInfo, "samples are full below white");
 
     const auto count = static_cast<std::size_t>(burst), darker = frames.size() - count;
     const std::span all(frames), brightest = all.last(count);
