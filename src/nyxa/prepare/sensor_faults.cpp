@@ -6,6 +6,7 @@
 #include "raw/black_levels.h"
 #include "raw/block_means.h"
 #include "raw/column_noise.h"
+#include "raw/focus_samples.h"
 #include "raw/frame_levels.h"
 #include "raw/glowing_samples.h"
 #include "raw/measured_black.h"
@@ -17,6 +18,7 @@ namespace nyxe {
 void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step) {
     using PRAX_qv::logPrint, PRAX_qv::kInfo;
     logPrint(kInfo, "%d samples glow", calm_glowing_samples(frames, burst));
+    if (mend_focus_samples(frames) > 0) logPrint(kInfo, "samples for the autofocus were darker");
     if (whiten_full_samples(frames, burst)) logPrint(kInfo, "samples are full below white");
 
     const auto count = static_cast<std::size_t>(burst), darker = frames.size() - count;
