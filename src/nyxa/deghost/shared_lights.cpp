@@ -71,8 +71,10 @@ cv::Mat hidden_lights(const ScaledFrame& frame, const ScaledFrame& reference, co
 // 255 where the frame clips, so that a darker one learns nothing from it.
 cv::Mat clipped_places(const AlignedExposure& exposure) { return exposure.brightest > 240; }
 
-// Moves `to` toward `from` times `gain`, by the share of each place (CV_8UC1, of any size).
+// Moves `to` toward `from` times `gain`, by the share of each place (CV_8UC1, of any size). What clips in `from` is at
+// least as bright as that: `to` may know better.
 void lend(const cv::Mat& from, float gain, float white, const cv::Mat& shares, cv::Mat& to) {
+    const float right_up_to = 0.85f * white; // edges mix with what clips
     const EnlargedPlane<std::uint8_t> enlarged(shares, to.cols, to.rows);
     parallel_ranges(to.rows, 32, [&](int begin, int end) {
         std::vector<float> scratch, share(static_cast<std::size_t>(to.cols));
@@ -81,9 +83,9 @@ void lend(const cv::Mat& from, float gain, float white, const cv::Mat& shares, c
             const auto* in = from.ptr<std::uint16_t>(y);
             auto* out = to.ptr<std::uint16_t>(y);
             for (std::size_t x = 0; x < share.size(); ++x) {
-                const float light = std::min(static_cast<float>(in[x]) * gain, white);
-                out[x] = static_cast<std::uint16_t>(static_cast<float>(out[x]) +
-                                                    share[x] / 255 * (light - static_cast<float>(out[x])) + 0.5f);
+                const float lent = static_cast<float>(in[x]), own = static_cast<float>(out[x]);
+                const float light = std::min(lent < right_up_to ? lent * gain : std::max(lent * gain, own), white);
+                out[x] = static_cast<std::uint16_t>(own + share[x] / 255 * (light - own) + 0.5f);
             }
         }
     });

@@ -71,6 +71,22 @@ TEST(SharedLights, ComeFromTheExposureThatShowsThem) {
     }
 }
 
+// Beside the hand shines what only the darkest exposure can show.
+TEST(SharedLights, TakeNothingFromWhatClips) {
+    const cv::Rect hand(200, 0, 120, kHeight), lamp(320, 100, 100, 300);
+    cv::Mat light = shop_front();
+    light(lamp) = 12;
+    cv::Mat bright = expose(light, 0);
+    Thumbnails small = thumbnails(2, 0);
+    small.exposures[1].brightest(cv::Rect(lamp.tl() / kThumbnailScale, lamp.br() / kThumbnailScale)) = 255;
+    std::vector<cv::Mat> darker = {expose(light, -4), expose(light, -2)};
+    const cv::Mat whole = darker[0].clone();
+    darker[0](hand) = 30;
+    share_lights(darker, small.exposures, frame_of(bright), small.ghosts);
+    EXPECT_LT(cv::norm(darker[0](lamp), whole(lamp), cv::NORM_INF), 8);
+    EXPECT_LT(cv::norm(darker[0](cv::Rect(210, 120, 90, 260)), whole(cv::Rect(210, 120, 90, 260)), cv::NORM_INF), 8);
+}
+
 // A red coat passes a blue dress, and both are equally bright.
 TEST(SharedLights, AreHiddenByOtherColoursToo) {
     const auto in_colours = [](cv::Mat frame, float red, float blue) {
