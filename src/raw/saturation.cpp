@@ -29,9 +29,10 @@ std::array<Counts, 4> count_samples(const _tag_RAWImage& frame) {
         for (int group = 32 * part; group < std::min(32 * part + 32, groups); ++group)
             for (std::size_t odd = 0; odd < 2; ++odd) {
                 const std::uint16_t* row = frame.view().row(group * kStep + static_cast<int>(odd));
+                const auto bin = [&](int x) { return std::min<std::size_t>(row[x] / kBin, kBins - 1); }; // of 16 bits
                 for (int x = 0; x + 1 < frame.width; x += 2) {
-                    ++counts[2 * odd][row[x] / kBin];
-                    ++counts[2 * odd + 1][row[x + 1] / kBin];
+                    ++counts[2 * odd][bin(x)];
+                    ++counts[2 * odd + 1][bin(x + 1)];
                 }
             }
     });

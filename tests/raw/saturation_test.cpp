@@ -54,6 +54,7 @@ TEST(Saturation, FullSamplesBecomeWhite) {
 TEST(Saturation, WhiteWallsAndClippedLampsStay) {
     for (const double lamp : {10000.0, 40000.0}) {
         Capture capture({20000, 20000, 20000, 20000}, lamp);
+        capture.samples[1].at<std::uint16_t>(100, 100) = 0xFFFF; // a camera may send anything
         EXPECT_FALSE(whiten_full_samples(capture.frames, 2)) << lamp;
     }
 }
