@@ -108,6 +108,29 @@ TEST(Preprocess, KeepsTheBlackLevelsThatTheCameraReports) {
     }
 }
 
+// The last rows of a frame may never arrive. In the dark a sensor with black at 0 gives rows like these.
+TEST(Preprocess, DoesWithoutTornFrames) {
+    constexpr std::size_t kFirstOfBurst = 2, kNone = 99;
+    const std::vector<Exposure> exposures = {{-4}, {-2}, {}, {}, {}};
+    const auto simulated = [&](float black, float light) {
+        return sim::simulate(sim::street_scene(640, 528).dimmed(light),
+                             {.exposures = exposures, .sensor_gain = 1, .black_levels = {black, black, black, black}});
+    };
+    for (std::size_t torn : {std::size_t{0}, std::size_t{1}, kFirstOfBurst, std::size_t{4}, kNone}) {
+        sim::SimulatedCapture capture = torn == kNone ? simulated(0, 0.01f) : simulated(64, 1);
+        FrameSet set;
+        set.frames = capture.records();
+        const std::vector<_tag_RAWImage> given = set.frames;
+        if (torn != kNone) as_mat(given[torn]).rowRange(300, 528) = 0;
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        EXPECT_EQ(set.frames.size(), given.size() - (torn != kNone)) << torn;
+        EXPECT_EQ(set.mf_frames.size(), torn >= kFirstOfBurst && torn != kNone ? 2u : 3u) << torn;
+        const auto place = static_cast<std::size_t>(param.ref_idx);
+        EXPECT_EQ(set.reference_source, given[kFirstOfBurst + place - 2].data) << torn;
+    }
+}
+
 TEST(Preprocess, RefusesWhatIsNoBracket) {
     const sim::Scene scene = sim::street_scene(640, 528);
     const std::vector<std::vector<Exposure>> captures = {

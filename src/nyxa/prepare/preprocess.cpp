@@ -1,6 +1,7 @@
 #include "nyxa/prepare/preprocess.h"
 
 #include <algorithm>
+#include <iterator>
 #include <span>
 
 #include "base/bayer.h"
@@ -8,6 +9,7 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/spare_memory.h"
+#include "nyxa/prepare/lost_rows.h"
 #include "nyxa/prepare/middle_exposure.h"
 #include "nyxa/prepare/sensor_faults.h"
 #include "raw/black_levels.h"
@@ -33,9 +35,23 @@ Bracket measure_bracket(const std::vector<_tag_RAWImage>& frames) {
     return {static_cast<int>(starts.size()), count - starts.back(), starts.size() > 1 ? starts[1] : count};
 }
 
+bool can_be_fused(const Bracket& bracket) {
+    return bracket.burst >= 2 && (bracket.exposures == 2 || bracket.exposures == 3);
+}
+
+// Frames that are torn would spoil all that is measured, and the others do without them.
+void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
+    std::vector<_tag_RAWImage> whole;
+    std::ranges::remove_copy_if(frames, std::back_inserter(whole), has_lost_rows);
+    if (whole.size() == frames.size() || whole.empty() || !can_be_fused(measure_bracket(whole))) return;
+    logPrint(PRAX_qv::kInfo, "%d frames have lost rows and are left out",
+             static_cast<int>(frames.size() - whole.size()));
+    frames = std::move(whole);
+}
+
 int check_bracket(const Bracket& bracket) {
     logPrint(PRAX_qv::kInfo, "mf_denoise frames=%d,raw_hdr_fusion frames=%d", bracket.burst, bracket.exposures);
-    if (bracket.burst >= 2 && (bracket.exposures == 2 || bracket.exposures == 3)) return KEL_NYXE_OK;
+    if (can_be_fused(bracket)) return KEL_NYXE_OK;
     QV_REPORT_ERROR(
         "Bad argument",
         "incorrect input array setting! %d exposures, %d frames of the brightest: it takes 2 or 3 exposures "
@@ -96,15 +112,14 @@ bool arrange_middle_exposure(std::vector<_tag_RAWImage>& frames, const Bracket& 
     return joined;
 }
 
-// Puts the sharpest frame of the burst first. Returns where it was.
-int choose_reference(std::vector<_tag_RAWImage>& burst, const CaptureTuning& tuning, const DSKMG_Param& param) {
+// Puts the sharpest frame of the burst first.
+void choose_reference(std::vector<_tag_RAWImage>& burst, const CaptureTuning& tuning, const DSKMG_Param& param) {
     constexpr int kLeastKept = 3;
     const int count = static_cast<int>(burst.size());
     const int candidates = std::min(count, tuning.max_mf_frames);
     const int keep = std::min(count, std::max(count - tuning.frame_margin, kLeastKept));
-    const int reference = select_frames_1(burst, candidates, keep, param.faceInfo);
+    select_frames_1(burst, candidates, keep, param.faceInfo);
     logPrint(PRAX_qv::kDebug, "valid_mf_frames=%d", count);
-    return reference;
 }
 
 } // namespace
@@ -129,6 +144,8 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     std::vector<_tag_RAWImage>& frames = set.frames;
     param.out_rect = {0, 0, frames[0].width, frames[0].height};
     sort_by_exposure(frames);
+    const std::vector<_tag_RAWImage> burst_order(frames.end() - measure_bracket(frames).burst, frames.end());
+    leave_out_torn_frames(frames);
     const Bracket bracket = measure_bracket(frames);
     const int result = check_bracket(bracket);
 
@@ -149,9 +166,11 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
 
     const bool joined = arrange_middle_exposure(frames, bracket, param);
     set.mf_frames.assign(frames.end() - bracket.burst - joined, frames.end());
-    const int reference = joined ? 0 : choose_reference(set.mf_frames, set.tuning, param);
+    if (!joined) choose_reference(set.mf_frames, set.tuning, param);
     set.reference_source = joined ? frames[1].data : set.mf_frames[0].data;
-    param.ref_idx = reference + 2;
+    const auto is_reference = [&](const _tag_RAWImage& frame) { return frame.data == set.reference_source; };
+    const auto place = std::ranges::find_if(burst_order, is_reference) - burst_order.begin();
+    param.ref_idx = joined ? 2 : static_cast<int>(place) + 2;
     logPrint(PRAX_qv::kDebug, "pDskaram->ref_idx=%d", param.ref_idx);
 
     std::vector<_tag_RAWImage> exposures(frames.begin(), frames.begin() + bracket.exposures);
