@@ -95,8 +95,8 @@ std::vector<_tag_RAWImage> CaptureSession::frame_records(std::int32_t frame_tag)
         if (record.totalGain < kLeastGain) {
             const _tag_RAWFrameInfo& first = capture_.frames[0].info;
             record.totalGain = first.totalGain;
-            if (record.sensorGain == 0) record.sensorGain = first.sensorGain;
-            if (record.ispGain == 0) record.ispGain = first.ispGain;
+            if (record.sensorGain < kLeastGain) record.sensorGain = first.sensorGain;
+            if (record.ispGain < kLeastGain) record.ispGain = first.ispGain;
         }
         records.push_back(record);
     }

@@ -74,6 +74,17 @@ TEST(Session, PaddingAndCopiesDoNotShow) {
     EXPECT_EQ(take(simulated(24)).samples, plain.samples);
 }
 
+// Some cameras leave them out, and hardly anything is as good as nothing.
+TEST(Gains, ThatAreMissingAreThoseOfTheFirstFrame) {
+    const tools::Capture capture = simulated(0);
+    const Picture plain = take(capture);
+    for (const float gain : {0.0f, 1e-6f}) {
+        tools::Capture spoilt = capture;
+        spoilt.frames[1].info.ispGain = gain;
+        EXPECT_EQ(take(spoilt).samples, plain.samples) << gain;
+    }
+}
+
 TEST(Session, ContextsOnTwoThreadsDoNotMix) {
     const tools::Capture captures[] = {simulated(0, 1), simulated(0, 2)};
     const Picture alone[] = {take(captures[0]), take(captures[1])};

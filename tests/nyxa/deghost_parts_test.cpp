@@ -1,4 +1,6 @@
 // The pieces that ghost masks, exposure weights and colour corrections are made of.
+#include <cmath>
+
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
 
@@ -9,6 +11,7 @@
 #include "nyxa/deghost/ghost_area.h"
 #include "nyxa/deghost/hidden_lights.h"
 #include "nyxa/deghost/highlight_weights.h"
+#include "nyxa/deghost/lamp_way.h"
 #include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
@@ -168,6 +171,12 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
 }
 
 // A long neon tube of which only one end shows.
+// Gains out of this world leave no numbers.
+TEST(LampWay, IsGivenUpWhereNothingCanBeCompared) {
+    const cv::Mat lamp(32, 32, CV_32FC1, cv::Scalar(1)), unknown(32, 32, CV_32FC1, cv::Scalar(std::nanf("")));
+    find_lamp_way(lamp, unknown, 8); // comes back
+}
+
 TEST(HiddenLights, SpreadAlongNarrowAreas) {
     for (const cv::Size size : {cv::Size(200, 6), cv::Size(6, 200)}) {
         cv::Mat known = cv::Mat::zeros(size, CV_32FC1);

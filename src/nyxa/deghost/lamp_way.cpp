@@ -78,7 +78,7 @@ double improve(LampWay& way, double least, const Comparison& difference) {
                 else
                     way.steps[i] = old;
             }
-        if (least == before) step /= 2;
+        if (!(least < before)) step /= 2; // also when nothing can be compared
     }
     return least;
 }
