@@ -70,9 +70,12 @@ struct Mixer {
             // One sample alone may lie on the light's edge.
             const float before =
                 std::clamp(known_dark / known_bright - 1.5f, 0.0f, 1.0f) * std::clamp(known - 1, 0.0f, 1.0f);
-            cells[i] = {clipping.taken(unclipped * share[2 * i], most, dark_light, bright_light),
-                        std::max(clipped_bright / clipped_dark, 1.0f),
-                        std::max(clipping.taken(share[2 * i], most, dark_light, bright_light), before),
+            // Raised for one colour, the others would show more than the brighter exposure knows: it is another thing.
+            const float raised = std::max(clipped_bright / clipped_dark, 1.0f);
+            const float other = std::clamp(3 * raised * known_dark / known_bright - 3.6f, 0.0f, 1.0f) *
+                                std::clamp(4 * raised - 4.4f, 0.0f, 1.0f) * std::clamp(known - 1, 0.0f, 1.0f);
+            cells[i] = {std::max(clipping.taken(unclipped * share[2 * i], most, dark_light, bright_light), other),
+                        raised, std::max(clipping.taken(share[2 * i], most, dark_light, bright_light), before),
                         clipping.unsure(least), before};
         }
     }

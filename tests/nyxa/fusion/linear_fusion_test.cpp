@@ -99,7 +99,18 @@ TEST(LinearFusion, ALightChangesNothingBesideIt) {
     }
 }
 
-// Every area gets brighter with the scene, and none by more than a quarter of a stop for a tenth.
+// Somebody gray stood there in the darker exposure. Raised until red fits, everything would turn white.
+TEST(LinearFusion, RedPaintStaysRedWhereSomebodyHasPassed) {
+    const cv::Mat weights(2, 2, CV_8UC1, cv::Scalar(0));
+    cv::Mat dark(8, 8, CV_16UC1, cv::Scalar(3600)), bright(8, 8, CV_16UC1, cv::Scalar(7000));
+    for (int y = 0; y < 8; y += 2)
+        for (int x = 0; x < 8; x += 2) bright.at<std::uint16_t>(y, x) = 16383;
+    cv::Mat fused(8, 8, CV_32SC1);
+    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, {}, ZBP_RGGB, fused);
+    EXPECT_GT(fused.at<std::int32_t>(4, 4), 4 * 16000);
+    EXPECT_LT(fused.at<std::int32_t>(4, 5), 4 * 8000);
+}
+
 // Noise may leave nothing of a clipped sample in the darker exposure, and much of its neighbours.
 TEST(LinearFusion, NothingIsRaisedAboveWhite) {
     const cv::Mat weights(2, 2, CV_8UC1, cv::Scalar(0));
@@ -124,6 +135,7 @@ TEST(LinearFusion, NothingIsRaisedAboveWhite) {
     }
 }
 
+// Every area gets brighter with the scene, and none by more than a quarter of a stop for a tenth.
 TEST(LinearFusion, FollowsAScenesBrightnessWithoutAJump) {
     sim::Scene wall = empty_scene(512, 384);
     light_up(wall, {0, 0, 512, 384}, {0.2f, 0.2f, 0.2f});
