@@ -1,6 +1,7 @@
 #include "nyxa/deghost/face_light.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/log.h"
 
@@ -61,6 +62,7 @@ FaceLight calc_face_adrcgain(const cv::Mat& reference, const faceInfo& faces, co
     if (middle < 138.0f && light.gain < 1.25f) light.gain = std::clamp((ratio + 148.0f / middle) * 0.5f, 1.0f, 1.35f);
     light.luminance = static_cast<int>(middle);
     light.bright_share = bright_portrait_share(reference, portrait);
+    light.size = std::sqrt(static_cast<float>(face.area()) / static_cast<float>(reference.total()));
     PRAX_qv::logPrint(PRAX_qv::kDebug, "face_drcgain=%f", static_cast<double>(light.gain));
     return light;
 }

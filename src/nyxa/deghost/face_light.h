@@ -11,6 +11,7 @@ struct FaceLight {
     float gain = 1;         // that brings the face to the light around it, 1..1.5
     int luminance = 0;      // mean of the face, without black and clipped pixels
     float bright_share = 0; // share of bright pixels in the portrait
+    float size = 0;         // side of the face as a share of the picture's
 };
 
 // `reference` is the gray thumbnail of the reference exposure; `portrait` has its size or is empty. The rotation of the

@@ -17,6 +17,7 @@
 #include "nyxa/fusion/highlight_colours.h"
 #include "nyxa/fusion/light_rims.h"
 #include "nyxa/tone/single_raw_hdr.h"
+#include "nyxa/tone/still_scene.h"
 #include "nyxa/tone/tone_choice.h"
 #include "raw/raw_scale.h"
 #include "raw/wavelet_denoise.h"
@@ -92,11 +93,12 @@ ToneMap find_tone(const AlignedBracket& bracket, const _tag_RAWImage& merged, fl
     const FaceLight& face = bracket.people.light;
     const ToneChoice tone =
         choose_tone({bracket.reference().gray, bracket.masks.moved, merged.totalGain, merged.adrc_gain, merged.luxIndex,
-                     bracket.people.any, face.luminance, face.gain},
+                     bracket.people.any, face.luminance, face.size, face.gain},
                     tuning);
-    return Single_Raw_HDR(
-        fused, merged.bayer, bracket.people.mask,
-        {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight, tone.face_gamma});
+    const cv::Mat weights = bracket.masks.moved.empty() ? cv::Mat() : weigh_still(bracket.masks.moved, 0);
+    return Single_Raw_HDR(fused, merged.bayer, bracket.people.mask,
+                          {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight,
+                           tone.face_gamma, weights});
 }
 
 // Puts the merged frame alone into `fused`, on the same scale.

@@ -9,6 +9,7 @@
 
 #include "base/log.h"
 #include "nyxa/deghost/masks.h"
+#include "nyxa/tone/still_scene.h"
 
 namespace nyxe {
 
@@ -26,21 +27,10 @@ struct Brightness {
     int dark_range; // the level that 90 % of the pixels stay at or below
 };
 
-// Who passes does not change the light: a street is as bright with people as without them. So what stands still counts,
-// away from them, since some of them shows beside the mask. Only when hardly anything does they are the scene
-// themselves.
-cv::Mat weights_without_moved(const cv::Mat& moved) {
-    constexpr int kRim = 16; // parts of the picture
-    constexpr float kHardly = 0.05f;
-    cv::Mat still, weights;
-    cv::erode(moved == 0, still, cv::Mat::ones(moved.cols / kRim + 1, moved.cols / kRim + 1, CV_8U));
-    still.convertTo(weights, CV_32F, 1.0 / 255);
-    return cv::max(weights, std::max(1 - share_set(still) / kHardly, 0.0f));
-}
-
 Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
     std::array<float, 256> count{};
-    const cv::Mat weights = moved.empty() ? cv::Mat::ones(thumbnail.size(), CV_32FC1) : weights_without_moved(moved);
+    const cv::Mat weights =
+        moved.empty() ? cv::Mat::ones(thumbnail.size(), CV_32FC1) : weigh_still(moved, moved.cols / 32);
     for (int y = 0; y < thumbnail.rows; ++y) {
         const auto* row = thumbnail.ptr<std::uint8_t>(y);
         const auto* weight = weights.ptr<float>(y);
@@ -68,11 +58,19 @@ float expect_usual_night(float offset, float hidden) {
     return offset + doubt * (kUsualNight - offset);
 }
 
+// Someone who is photographed decides how bright the picture becomes, faces in the distance don't: they are found in
+// one shot and not in the next.
+float weigh_faces(const SceneLight& light) {
+    constexpr float kFar = 0.06f, kClose = 0.16f; // shares of the picture's side
+    return light.faces ? std::clamp((light.face_size - kFar) / (kClose - kFar), 0.0f, 1.0f) : 0.0f;
+}
+
 float base_offset(const Brightness& scene, const SceneLight& light) {
     const float k = light.total_gain < kHighGain ? 3.0f : 3.5f;
-    const float shown = light.faces ? std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) +
-                                          scene.over + (0.8f * scene.low - 1.5f * scene.mid)
-                                    : scene.low - k * scene.mid + 2 * scene.over;
+    const float whole = scene.low - k * scene.mid + 2 * scene.over;
+    const float for_faces = std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) + scene.over +
+                            (0.8f * scene.low - 1.5f * scene.mid);
+    const float shown = whole + weigh_faces(light) * (for_faces - whole);
     const float offset = expect_usual_night(shown, share_set(light.moved)); // a bright day stays one
     const float most = light.total_gain < kHighGain ? light.total_gain / -140 + 0.85f : light.total_gain / -600 + 0.7f;
     return std::min(std::max(offset, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference

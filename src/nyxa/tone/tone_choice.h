@@ -17,6 +17,7 @@ struct SceneLight {
     std::uint32_t lux_index = 0;
     bool faces = false;
     int face_lum = 0;    // mean brightness of the face, 0..255
+    float face_size = 0; // side of the face as a share of the picture's
     float face_gain = 1; // that would bring it to the light around it
 };
 

@@ -54,5 +54,18 @@ TEST(ToneChoice, WhoPassesDoesNotChangeIt) {
     EXPECT_EQ(offset(8, true), offset(8, false));
 }
 
+// Small faces are found in one shot and not in the next.
+TEST(ToneChoice, OnlyCloseFacesDecide) {
+    SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(70))};
+    const auto offset = [&](bool faces, float size) {
+        light.faces = faces;
+        light.face_lum = 40;
+        light.face_size = size;
+        return choose_tone(light, {}).hdr_bit_offset;
+    };
+    EXPECT_EQ(offset(true, 0.05f), offset(false, 0));
+    EXPECT_GT(offset(true, 0.2f), offset(false, 0) + 0.2f);
+}
+
 } // namespace
 } // namespace nyxe
