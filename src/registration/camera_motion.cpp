@@ -92,7 +92,7 @@ void MotionEquations::expect(const Motion& factors, const Motion& expected, doub
 }
 
 void MotionEquations::keep_size(const Motion& expected) {
-    constexpr double kClear = 7; // errors
+    constexpr double kClear = 5; // errors
     const double grown = kZoom.dot(solve() - expected);
     const double variance = kZoom.dot(left_.inv(cv::DECOMP_CHOLESKY) * kZoom) * error_ * error_;
     if (grown * grown <= kClear * kClear * variance) expect(kZoom, expected, kRigidShare * kStretch);

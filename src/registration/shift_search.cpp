@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include <opencv2/imgproc.hpp>
@@ -16,6 +17,7 @@ constexpr double kDetail = 5; // pixels: what is wider says little about the pla
 constexpr float kNoise = 3;   // times the median strength of a frequency
 constexpr double kClear = 6;  // times the typical score: noise has no such score anywhere
 constexpr double kBeyond = 9; // likewise, on a slope: that of a picture that sways is uneven
+constexpr double kSure = 8;   // likewise: where hardly anything stands out, lamps may
 constexpr std::size_t kMostShifts = 6;
 constexpr int kApart = 1; // pixels around a place that are the same one
 const cv::Point kRight(1, 0), kDown(0, 1);
@@ -46,10 +48,28 @@ public:
             for (int y = -kApart; y <= kApart; ++y)
                 for (int x = -kApart; x <= kApart; ++x) left_(around(at + cv::Point(x, y))) = 0;
         }
+        if (shifts.size() > 1) add_usual_one(shifts);
         return shifts;
     }
 
 private:
+    // Behind a crowd, little is left that both pictures show of what stands still. But the camera went not far.
+    void add_usual_one(std::vector<cv::Point2d>& shifts) {
+        constexpr double kUsual = 0.02; // of the picture's longer side
+        constexpr float kLeast = 5;     // times the typical score
+        const int reach = static_cast<int>(kUsual * std::max(scores_.cols, scores_.rows));
+        float best = kLeast;
+        std::optional<cv::Point> found;
+        for (int y = -reach; y <= reach; ++y)
+            for (int x = -reach; x <= reach; ++x) {
+                const cv::Point at = around({x, y});
+                if (!(left_(at) > best) || !is_top(at)) continue;
+                best = left_(at);
+                found = at;
+            }
+        if (found) shifts.push_back(top(*found));
+    }
+
     cv::Point around(cv::Point at) const {
         return {(at.x + 2 * scores_.cols) % scores_.cols, (at.y + 2 * scores_.rows) % scores_.rows};
     }
@@ -84,9 +104,19 @@ private:
     cv::Mat_<float> scores_, left_; // and what is left to look at
 };
 
+// Leaves only what is as clear as the lamps of a scene that is dark otherwise.
+void keep_clearest(cv::Mat& details) {
+    constexpr double kClearest = 0.2; // of the largest
+    constexpr double kNoNoise = 8;    // deviations
+    const cv::Mat size = cv::abs(details);
+    double largest;
+    cv::minMaxLoc(size, nullptr, &largest);
+    details.setTo(0, size < std::max(kClearest * largest, kNoNoise));
+}
+
 } // namespace
 
-cv::Mat ShiftSearch::spectrum(const cv::Mat& picture, double roll) const {
+cv::Mat ShiftSearch::spectrum(const cv::Mat& picture, double roll, Details details) const {
     cv::Mat image;
     cv::remap(picture, image, from_x_, from_y_, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
     if (roll != 0) {
@@ -100,6 +130,7 @@ cv::Mat ShiftSearch::spectrum(const cv::Mat& picture, double roll) const {
         return mean;
     };
     cv::Mat result = image - around(image);
+    if (details == Details::kClearest) keep_clearest(result);
     // Each part of the picture counts by its size. Else a lamp that someone carries by would outshine all that stands.
     cv::Mat strength = around(result.mul(result));
     std::vector<float> strengths(strength.begin<float>(), strength.end<float>());
@@ -126,8 +157,12 @@ ShiftSearch::ShiftSearch(const NoisePyramid& reference)
 }
 
 ShiftSearch::Match ShiftSearch::match(const cv::Mat& frame, double roll) const {
+    return compare(spectrum(frame, roll), spectrum_, roll);
+}
+
+ShiftSearch::Match ShiftSearch::compare(const cv::Mat& frame, const cv::Mat& reference, double roll) {
     cv::Mat_<cv::Vec2f> products;
-    cv::mulSpectrums(spectrum(frame, roll), spectrum_, products, 0, true);
+    cv::mulSpectrums(frame, reference, products, 0, true);
     // Every frequency counts alike, or one long edge would outvote all that tells where along it the picture lies. Only
     // those that are lost in noise count less.
     std::vector<float> strengths;
@@ -144,11 +179,11 @@ ShiftSearch::Match ShiftSearch::match(const cv::Mat& frame, double roll) const {
 
 // A picture that is turned matches in pieces, at a different shift each: none of them stands out much.
 ShiftSearch::Match ShiftSearch::best_match(const cv::Mat& frame) const {
-    constexpr double kSure = 20;   // times the typical score
-    constexpr double kStep = 0.03; // radians: half as far from the right roll, a picture still matches well
+    constexpr double kUpright = 20; // times the typical score
+    constexpr double kStep = 0.03;  // radians: half as far from the right roll, a picture still matches well
     constexpr int kMostSteps = 3;
     Match best = match(frame, 0);
-    if (best.highest >= kSure) return best;
+    if (best.highest >= kUpright) return best;
     const Match left = match(frame, -kStep), right = match(frame, kStep);
     const Match& first = left.highest > right.highest ? left : right;
     if (first.highest <= best.highest) return best;
@@ -162,7 +197,12 @@ ShiftSearch::Match ShiftSearch::best_match(const cv::Mat& frame) const {
 }
 
 Ways ShiftSearch::find(const NoisePyramid& frame) const {
-    const Match match = best_match(frame.back());
+    Match match = best_match(frame.back());
+    if (match.highest < kSure) {
+        Match lights =
+            compare(spectrum(frame.back(), 0, Details::kClearest), spectrum(reference_, 0, Details::kClearest), 0);
+        if (lights.highest > match.highest) match = std::move(lights);
+    }
     std::vector<Homography> maps; // between images of the coarsest level
     const double c = std::cos(match.roll), s = std::sin(match.roll);
     for (const cv::Point2d& shift : Scores(match.scores).shifts_that_stand_out()) {

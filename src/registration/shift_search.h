@@ -18,7 +18,8 @@ public:
     Ways find(const NoisePyramid& frame) const;
 
 private:
-    cv::Mat spectrum(const cv::Mat& image, double roll = 0) const;
+    enum class Details { kAll, kClearest };
+    cv::Mat spectrum(const cv::Mat& image, double roll = 0, Details details = Details::kAll) const;
 
     struct Match {
         double roll; // of the frame against the reference, in radians
@@ -26,6 +27,7 @@ private:
         cv::Mat_<float> scores; // of each shift, as a multiple of the typical score
     };
     Match match(const cv::Mat& frame, double roll) const;
+    static Match compare(const cv::Mat& frame, const cv::Mat& reference, double roll); // of their spectra
     Match best_match(const cv::Mat& frame) const;
 
     UnitPlane full_, plane_; // of level 0 and of the coarsest one

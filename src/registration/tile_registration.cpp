@@ -37,12 +37,12 @@ std::vector<TileRegistration::Clue> TileRegistration::look(int finest, const Noi
         const std::vector<PictureTile> tiles =
             tiles_.compare_all(level, frame[static_cast<std::size_t>(level)], map, passing);
         const double usual = usual_misfit(tiles);
-        const double scale = tiles_.plane().unit() / (1 << level);
+        const double size = 1 << level; // of its pixels
         for (const PictureTile& tile : tiles)
             for (const auto& [direction, shift, variance] : tile.look(usual)) {
                 if (variance == 0) continue;
-                const Motion factors = shift_factors(motion, tile.centre, direction) * scale;
-                clues.push_back({factors, shift + factors.dot(motion), variance});
+                const Motion factors = shift_factors(motion, tile.centre, direction) * tiles_.plane().unit();
+                clues.push_back({factors, shift * size + factors.dot(motion), variance * size * size});
             }
     }
     return clues;
@@ -57,16 +57,31 @@ MotionEquations TileRegistration::expect(const Motion& motion, const Motion& sta
     return equations;
 }
 
+// Leaves and cloth swing in the wind: the variance of what that adds to the clues. Those that know their place well
+// tell it, and the calmest of them, since people who pass are none of it.
+double TileRegistration::sway(const std::vector<Clue>& clues, const Motion& motion) {
+    constexpr double kCalm = 0.25;
+    constexpr double kOfCalm = 8; // roughly the variance of values of which that share has squares below 1
+    std::vector<double> variances, more;
+    for (const Clue& clue : clues) variances.push_back(clue.variance);
+    const double usual = median(variances);
+    for (const auto& [factors, value, variance] : clues)
+        if (variance <= usual) more.push_back(kOfCalm * std::pow(value - factors.dot(motion), 2) - variance);
+    return std::max(quantile(more, kCalm), 0.0);
+}
+
 // What all clues say together. Those that the motion leaves far off count less.
 MotionEquations TileRegistration::weigh(const std::vector<Clue>& clues, const MotionEquations& expected) {
     MotionEquations equations = expected;
     for (const auto& [factors, value, variance] : clues) equations.add(factors, value, 1 / variance);
     for (int round = 1; round < kRounds; ++round) {
         const Motion motion = equations.solve();
+        const double swinging = sway(clues, motion);
         equations = expected;
         for (const auto& [factors, value, variance] : clues) {
-            const double trust = 1 / (1 + std::pow(value - factors.dot(motion), 2) / (4 * variance));
-            equations.add(factors, value, trust * trust / variance);
+            const double all = variance + swinging;
+            const double trust = 1 / (1 + std::pow(value - factors.dot(motion), 2) / (4 * all));
+            equations.add(factors, value, trust * trust / all);
         }
     }
     return equations;

@@ -68,6 +68,7 @@ private:
     };
     std::vector<Clue> look(int finest, const NoisePyramid& frame, const Motion& motion, const cv::Mat& passing) const;
     MotionEquations expect(const Motion& motion, const Motion& start) const;
+    static double sway(const std::vector<Clue>& clues, const Motion& motion);
     static MotionEquations weigh(const std::vector<Clue>& clues, const MotionEquations& expected);
 
     void follow_tile(int level, const cv::Mat& frame, const Homography& map, cv::Point place, cv::Point2f& shift) const;

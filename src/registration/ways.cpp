@@ -143,8 +143,8 @@ std::vector<std::size_t> choose_together(const std::vector<std::vector<Signs>>& 
 // still, or show more than a plain wall. Then lamps and windows tell, which seldom walk, and that hands which hold a
 // camera don't go as far as those who pass.
 Ways compare_ways(const cv::Mat& reference, const cv::Mat& frame, const std::vector<Homography>& maps) {
-    constexpr double kAnyway = 0.01;  // what a way has that explains nothing alone
-    constexpr double kNothing = 0.05; // of what the clearest way explains
+    constexpr double kAnyway = 0.01; // what a way has that explains nothing alone
+    constexpr double kLittle = 0.3;  // beside a way that explains everything; a crowd leaves more in doubt
     Ways ways;
     for (const Homography& map : maps) ways.push_back({map, {}, {}});
     if (ways.size() < 2) return ways;
@@ -159,7 +159,7 @@ Ways compare_ways(const cv::Mat& reference, const cv::Mat& frame, const std::vec
         most = std::max(most, whole);
         ways[i].signs = {shares[i], std::log(kAnyway + whole) + shine[i], likely(maps[i], reference.size())};
     }
-    std::erase_if(ways, [&](const Way& way) { return cv::mean(way.signs.places)[0] < kNothing * most; });
+    std::erase_if(ways, [&](const Way& way) { return cv::mean(way.signs.places)[0] < kLittle * most * most; });
     return ways;
 }
 

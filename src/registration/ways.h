@@ -34,7 +34,7 @@ struct Way {
 using Ways = std::vector<Way>;
 
 // `reference` and `frame` are of the coarsest level, on which the maps lead from one to the other. Leaves out those
-// that explain nothing which no other does, and keeps the order.
+// that explain next to nothing beside the others, and keeps the order.
 Ways compare_ways(const cv::Mat& reference, const cv::Mat& frame, const std::vector<Homography>& maps);
 
 // Tells which way the camera went. The frames of one reference do so together: in all of them the same things stand

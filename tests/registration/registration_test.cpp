@@ -37,6 +37,28 @@ TEST(Registration, FindsAStrongTurnByItsCorners) {
     EXPECT_LT(corner_error(*found, truth, size), 0.5);
 }
 
+// Nearly all of the picture is noise.
+TEST(Registration, FindsTheLampsOfADarkScene) {
+    const cv::Size size(384, 288);
+    const cv::Point2d lamps[] = {{70, 250}, {270, 255}, {330, 160}};
+    const auto look = [&](const Homography& camera, int seed) {
+        cv::Mat image(size, CV_32FC1, cv::Scalar(3)), grain(size, CV_32FC1);
+        for (const cv::Point2d& lamp : lamps)
+            cv::circle(image, map_point(camera, lamp), 5, cv::Scalar(255), cv::FILLED, cv::LINE_AA);
+        cv::RNG(static_cast<std::uint64_t>(seed)).fill(grain, cv::RNG::NORMAL, 0, 1);
+        cv::Mat(image + grain).convertTo(image, CV_8U);
+        return image;
+    };
+    const Registration registration(look(kIdentity, 1));
+    for (const cv::Point shift : {cv::Point(3, 1), {-9, 7}, {20, -12}}) {
+        const Homography truth = hand_shake(size, 0, shift.x, shift.y);
+        const auto found = registration.find({look(truth, 2 + shift.x * shift.x)})[0];
+        ASSERT_TRUE(found) << shift;
+        for (const cv::Point2d& lamp : lamps)
+            EXPECT_LT(cv::norm(map_point(*found, lamp) - map_point(truth, lamp)), 1) << shift << lamp;
+    }
+}
+
 // Every lens of a phone, in the light and where single pixels show nothing but noise.
 TEST(Registration, FollowsACameraThatTurns) {
     const cv::Size size(1024, 768);
