@@ -145,7 +145,7 @@ kernel void Knl_judge_moves(global const uchar* reference, global const uchar* f
 }
 
 #define CHANCE 12.0f // a gain that noise may bring; counts half
-#define AROUND 3     // patches on each side that tell, too
+#define AROUND 2     // patches on each side that tell, too
 
 // Where the patches' own moves gain no more than noise may bring, nothing moves but the camera.
 kernel void Knl_follow_camera(global const float* gains, Patches level, float8 camera, global float2* moves) {
@@ -154,7 +154,7 @@ kernel void Knl_follow_camera(global const float* gains, Patches level, float8 c
     const int patch = row * level.cols + column;
     const float own = gains[patch];
     // What moves close by tells little of what stands still.
-    const float most = 3.0f * CHANCE + 4.0f * fmax(own, 0.0f);
+    const float most = fmax(own, 3.0f * CHANCE);
     float sum = 0.0f, count = 0.0f;
     for (int y = max(row - AROUND, 0); y <= min(row + AROUND, level.rows - 1); ++y)
         for (int x = max(column - AROUND, 0); x <= min(column + AROUND, level.cols - 1); ++x) {
