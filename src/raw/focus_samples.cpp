@@ -20,12 +20,13 @@ constexpr int kPlaces = kPeriod * kPeriod;
 // By which share the samples of each place differ from their neighbours of the same colour: over the whole frame what
 // the scene shows evens out.
 std::vector<float> differences(const _tag_RAWImage& frame) {
+    constexpr int kEnough = 100; // samples of a place
     const std::uint32_t* black = frame.black_level;
     const int dark = static_cast<int>(*std::max_element(black, black + 4)), white = 1 << frame.depth;
     const int least = 4 * (dark + white / 64), most = 4 * (white - white / 8); // noise and clipped samples tell nothing
     std::vector<float> shares(kPlaces);
     parallel_each(kPeriod, [&](int down) {
-        int more[kPeriod] = {}, light[kPeriod] = {};
+        int count[kPeriod] = {}, more[kPeriod] = {}, light[kPeriod] = {};
         for (int y = down < 2 ? down + kPeriod : down; y + 2 < frame.height; y += 2 * kPeriod) { // half are enough
             const std::uint16_t *above = frame.view().row(y - 2), *row = frame.view().row(y),
                                 *below = frame.view().row(y + 2);
@@ -33,13 +34,15 @@ std::vector<float> differences(const _tag_RAWImage& frame) {
                 for (int i = 0; i < kPeriod; ++i) {
                     const int x = left + i, around = above[x] + below[x] + row[x - 2] + row[x + 2];
                     const int counts = around > least && around < most ? 1 : 0;
+                    count[i] += counts;
                     more[i] += counts * (4 * row[x] - around);
                     light[i] += counts * (around - 4 * dark);
                 }
         }
         for (int i = 0; i < kPeriod; ++i)
-            shares[static_cast<std::size_t>(down * kPeriod + i)] =
-                static_cast<float>(more[i]) / static_cast<float>(std::max(light[i], 1));
+            if (count[i] >= kEnough)
+                shares[static_cast<std::size_t>(down * kPeriod + i)] =
+                    static_cast<float>(more[i]) / static_cast<float>(std::max(light[i], 1));
     });
     return shares;
 }
@@ -49,6 +52,7 @@ std::vector<std::uint8_t> darker_places(const _tag_RAWImage& frame) {
     constexpr float kLeast = 0.06f, kSure = 8; // deviations
     const std::vector<float> shares = differences(frame);
     std::vector<std::uint8_t> found(kPlaces);
+    if (std::ranges::count(shares, 0.0f) > kPlaces / 4) return found; // it is too dark to tell
     for (const int period : {kPeriod, kPeriod / 2, kPeriod / 4}) {
         const auto place = [&](int i) {
             return static_cast<std::size_t>(i / kPeriod % period * period + i % kPeriod % period);
@@ -89,15 +93,15 @@ private:
 } // namespace
 
 int mend_focus_samples(std::span<const _tag_RAWImage> frames) {
-    constexpr int kMost = kPlaces / 8;
+    constexpr int kFewest = 4, kMost = kPlaces / 8;
     const _tag_RAWImage& last = frames.back();
-    if (frames.size() < 2 || last.width < 4 * kPeriod || last.height < 4 * kPeriod) return 0;
+    if (frames.size() < 2) return 0;
     std::vector<std::uint8_t> darker = darker_places(last);
     if (std::ranges::count(darker, 1) == 0) return 0;
     const std::vector<std::uint8_t> before = darker_places(frames[frames.size() - 2]); // the hand has moved since
     for (std::size_t i = 0; i < darker.size(); ++i) darker[i] &= before[i];
     const int count = static_cast<int>(std::ranges::count(darker, 1));
-    if (count == 0 || count > kMost) return 0;
+    if (count < kFewest || count > kMost) return 0;
 
     const Mender mender(darker);
     for (const _tag_RAWImage& frame : frames)

@@ -11,7 +11,7 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kWidth = 1024, kHeight = 768, kBlack = 1024;
+constexpr int kWidth = 1536, kHeight = 1152, kBlack = 1024;
 
 // Two frames of a textured wall with an upright stripe at every 16th column; the hand moves between them.
 struct Burst {
