@@ -15,16 +15,16 @@ namespace {
 
 constexpr int kStrip = 64; // rows that are looked at together
 
-// How far each column lies above black in each strip, from the first rows of that.
+// How far each column lies above black, in every so many strips of the frame.
 class ColumnMeans {
 public:
-    ColumnMeans(const _tag_RAWImage& frame, int rows)
-        : width_(static_cast<std::size_t>(frame.width)), strips_(frame.height / kStrip),
+    ColumnMeans(const _tag_RAWImage& frame, int step)
+        : width_(static_cast<std::size_t>(frame.width)), strips_(frame.height / (step * kStrip)),
           means_(static_cast<std::size_t>(strips_) * width_) {
         parallel_each(strips_, [&](int strip) {
             std::vector<std::uint32_t> sums(width_);
-            for (int y = 0; y < rows; ++y) {
-                const std::uint16_t* samples = frame.view().row(strip * kStrip + y);
+            for (int y = 0; y < kStrip; ++y) {
+                const std::uint16_t* samples = frame.view().row(strip * step * kStrip + y);
                 for (std::size_t x = 0; x < width_; ++x) sums[x] += samples[x];
             }
             const auto black = [&](std::size_t x) {
@@ -33,7 +33,7 @@ public:
             const float even = black(0), odd = black(1);
             float* means = &means_[static_cast<std::size_t>(strip) * width_];
             for (std::size_t x = 0; x < width_; ++x)
-                means[x] = static_cast<float>(sums[x]) / static_cast<float>(rows) - (x % 2 == 0 ? even : odd);
+                means[x] = static_cast<float>(sums[x]) / kStrip - (x % 2 == 0 ? even : odd);
         });
     }
 
@@ -93,14 +93,14 @@ void Columns::add(const ColumnMeans& darker, const ColumnMeans& brightest, float
     }
 }
 
-Columns measure(std::span<const _tag_RAWImage> frames, std::size_t darker, int rows) {
+Columns measure(std::span<const _tag_RAWImage> frames, std::size_t darker, int step) {
     constexpr float kLargestShare = 0.5f;
     const _tag_RAWImage& brightest = frames[darker];
-    const ColumnMeans bright(brightest, rows);
+    const ColumnMeans bright(brightest, step);
     Columns columns(bright.width());
     for (std::size_t i = 0; i < darker; ++i) {
         const float share = frames[i].shutter * frames[i].sensorGain / (brightest.shutter * brightest.sensorGain);
-        if (share < kLargestShare) columns.add({frames[i], rows}, bright, share);
+        if (share < kLargestShare) columns.add({frames[i], step}, bright, share);
     }
     for (std::size_t x = 0; x < columns.black.size(); ++x) {
         columns.black[x] /= columns.weights[x];
@@ -181,8 +181,8 @@ void add_glowing(const Offsets& found, std::vector<int>& offsets) {
 bool calm_column_noise(std::span<const _tag_RAWImage> frames, int burst) {
     const std::size_t darker = frames.size() - static_cast<std::size_t>(burst);
     std::vector<int> offsets;
-    for (const int rows : {kStrip / 4, kStrip}) { // some of them tell whether it is worth while
-        const Columns columns = measure(frames, darker, rows);
+    for (const int step : {4, 1}) { // some of the strips tell whether it is worth while
+        const Columns columns = measure(frames, darker, step);
         const Offsets found(columns);
         offsets = common_offsets(columns, found);
         add_glowing(found, offsets);
