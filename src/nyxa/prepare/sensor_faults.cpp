@@ -12,6 +12,7 @@
 #include "raw/measured_black.h"
 #include "raw/row_noise.h"
 #include "raw/saturation.h"
+#include "raw/sensor_glow.h"
 
 namespace nyxe {
 
@@ -27,6 +28,10 @@ void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step)
     const bool clipped = raise_clipped_noise(all, step);
     if (clipped) logPrint(kInfo, "the sensor cuts its noise off at black");
     std::vector<BlockMeans> blocks(frames.begin(), frames.end());
+    if (!clipped && calm_sensor_glow(all, blocks)) {
+        logPrint(kInfo, "a part of the sensor glows");
+        blocks = {frames.begin(), frames.end()};
+    }
     if (const int moved = clipped ? 0 : measure_black_levels(all, blocks, burst); moved > 0)
         logPrint(kInfo, "black lies elsewhere than reported, by %d", moved);
     if (level_frames(brightest, std::span(blocks).last(count))) {

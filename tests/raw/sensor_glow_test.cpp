@@ -1,0 +1,56 @@
+#include "raw/sensor_glow.h"
+
+#include <gtest/gtest.h>
+
+#include <opencv2/core.hpp>
+
+#include "frame_of.h"
+
+namespace nyxe {
+
+namespace {
+
+constexpr int kWidth = 1024, kHeight = 768, kBlack = 1024;
+
+// A dark wall with a lamp, first with a sixteenth of the light; the hand moves by 20 samples. `glow` is added in the
+// last corner of both frames, and fades from there.
+struct Capture {
+    cv::Mat samples[2];
+    std::vector<_tag_RAWImage> frames;
+
+    explicit Capture(double glow) {
+        cv::theRNG().state = 3;
+        for (int i = 0; i < 2; ++i) {
+            cv::Mat exact(kHeight, kWidth, CV_64FC1);
+            cv::randn(exact, kBlack, 100);
+            exact += i == 0 ? 10 : 160;
+            exact(cv::Rect(200 + 20 * i, 300, 150, 100)) += i == 0 ? 2000 : 14000;
+            for (int y = 0; y < kHeight; ++y)
+                for (int x = 0; x < kWidth; ++x)
+                    exact.at<double>(y, x) += glow * std::exp(-std::hypot(kWidth - x, kHeight - y) / 150);
+            exact.convertTo(samples[i], CV_16UC1);
+            frames.push_back(frame_of(samples[i]));
+            frames.back().shutter = i == 0 ? 1 / 160.0f : 1 / 10.0f;
+            std::fill_n(frames.back().black_level, 4, kBlack);
+        }
+    }
+    bool calm() { return calm_sensor_glow(frames, std::vector<BlockMeans>(frames.begin(), frames.end())); }
+    double near_corner() const { return cv::mean(samples[1](cv::Rect(kWidth - 100, kHeight - 100, 100, 100)))[0]; }
+};
+
+} // namespace
+
+TEST(SensorGlow, LeavesTheDarkDark) {
+    Capture capture(400);
+    const double before = capture.near_corner() - kBlack - 160;
+    EXPECT_TRUE(capture.calm());
+    EXPECT_LT(capture.near_corner() - kBlack - 160, 0.3 * before);
+    EXPECT_NEAR(cv::mean(capture.samples[1](cv::Rect(0, 0, 150, 700)))[0], kBlack + 160, 4);
+}
+
+TEST(SensorGlow, LampsAreNone) {
+    Capture capture(0);
+    EXPECT_FALSE(capture.calm());
+}
+
+} // namespace nyxe
