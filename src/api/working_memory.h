@@ -1,5 +1,5 @@
-// The large block in which the denoiser works, and the manager that hands out parts of it; all else takes memory from
-// the heap. The system gives pages only to what is touched.
+// The large block in which the processor denoises, and the manager that hands out parts of it; all else takes memory
+// from the heap. The system gives pages only to what is touched.
 #pragma once
 
 #include <cstdint>

@@ -38,7 +38,7 @@ const ModuleVersionInfo* Quietnet_GetVersion();
 // After a failure the context may exist all the same: hand whatever was stored to Quietnet_Uninit.
 int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param);
 
-// Takes its buffers from the memory manager; null means the heap.
+// Takes its buffers from the memory manager, null being the heap, but for those that the tensor processor works in.
 int Quietnet_Prepare(void* memory_manager, QuietnetContext* context, const QuietnetParam& param);
 
 // Denoises a frame into the memory of another one, which is worth nothing after any other result than 0. Two threads
