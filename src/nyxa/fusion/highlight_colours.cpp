@@ -21,6 +21,7 @@ Cell size_of(Cell a) { return a > 0 ? a : -a; }
 Cell most(Cell a, Cell b) { return a > b ? a : b; }
 Cell least(Cell a, Cell b) { return a < b ? a : b; }
 Cell share(Cell a) { return most(least(a, Cell{} + 1), Cell{}); }
+Cell root(Cell a) { return Cell{std::sqrt(a[0]), std::sqrt(a[1]), std::sqrt(a[2]), std::sqrt(a[3])}; }
 float highest(Cell a) { return std::max(std::max(a[0], a[1]), std::max(a[2], a[3])); }
 float sum(Cell a) { return a[0] + a[1] + a[2] + a[3]; }
 
@@ -39,12 +40,10 @@ public:
         : darker_(darker), brighter_(brighter), noise_(noise),
           white_(brighter.gain * static_cast<float>(white_level(brighter.bits))),
           highlight_(brighter.gain * Clipping(brighter).right_up_to()),
+          darker_white_(darker.gain * static_cast<float>(white_level(darker.bits))),
+          green_(bayer_positions(bayer)[kGreenOnRed]), other_green_(bayer_positions(bayer)[kGreenOnBlue]),
           rows_((darker.samples.rows + kSide - 1) / kSide), columns_((darker.samples.cols + kSide - 1) / kSide),
-          areas_(static_cast<std::size_t>(rows_ * columns_)) {
-        const std::array<int, 4> places = bayer_positions(bayer);
-        greens_[places[kGreenOnRed]] = 1;
-        greens_[places[kGreenOnBlue]] = -1;
-    }
+          areas_(static_cast<std::size_t>(rows_ * columns_)) {}
 
     void calm(cv::Mat& samples) {
         constexpr int kRounds = 3;
@@ -89,13 +88,16 @@ private:
     }
 
     Cell noise_of(Cell light) const {
-        return light * (light < noise_.limit ? Cell{} + noise_.below : Cell{} + noise_.above);
+        const Cell photon = light < noise_.limit ? Cell{} + noise_.below : Cell{} + noise_.above;
+        return photon * (light + 2 * photon); // reading a sample adds some of its own
     }
 
     // How well the brighter exposure knows what it shows. Noise clips before the light does.
     Cell known(Cell seen) const {
         constexpr float kClipped = 0.94f, kRight = 0.8f;
-        return share((kClipped - seen / white_) / (kClipped - kRight));
+        Cell sure = share((kClipped - seen / white_) / (kClipped - kRight));
+        sure[green_] = sure[other_green_] = std::min(sure[green_], sure[other_green_]);
+        return sure;
     }
 
     Area read_area(int column, int row) const {
@@ -108,6 +110,7 @@ private:
         if (area.cells == 0) return area;
         area.seen /= area.cells;
         area.light /= area.cells;
+        area.light[green_] = area.light[other_green_] = (area.light[green_] + area.light[other_green_]) / 2;
         if (!shows_the_same(area)) area.cells = 0;
         return area;
     }
@@ -115,11 +118,9 @@ private:
     // Lamps may flicker, and the darker exposure knows how much brighter than white they are.
     bool shows_the_same(const Area& area) const {
         constexpr float kFlicker = 0.3f;
-        Cell noise = noise_of(area.seen) / area.cells;
-        for (int i = 0; i < 4; ++i) noise[i] = std::sqrt(noise[i]);
-        const Cell allowed = kFlicker * area.seen + 3 * noise, difference = area.light - area.seen;
-        return highest(-difference - allowed) < 0 &&
-               highest(known(area.seen) > 0.5f ? difference - allowed : Cell{} - 1) < 0;
+        const Cell allowed = kFlicker * area.seen + 3 * root(noise_of(area.seen) / area.cells);
+        const Cell excess = area.light - area.seen;
+        return highest(-excess - allowed) < 0 && highest(known(area.seen) > 0.5f ? excess - allowed : Cell{} - 1) < 0;
     }
 
     // 0 where two lights differ by such a share of their mean.
@@ -186,31 +187,34 @@ private:
         return colour;
     }
 
-    // `light` as it would be without noise, given its colour. How bright it is, the known samples tell best.
+    // `light` without noise, given its colour. The known samples are right, and tell best how bright the others are.
     Cell without_noise(Cell light, Cell seen, Cell colour) const {
         constexpr float kDarker = 0.03f; // how much the darker exposure knows
-        constexpr float kMisfit = 0.25f;
-        const Cell sure = known(seen);
-        const float brightness = sum(sure * seen + kDarker * light) / (sum((sure + kDarker) * colour) + 1e-6f);
-        const Cell fitting = brightness * colour;
+        constexpr float kMisfit = 0.12f;
+        if (highest(light) > 0.95f * darker_white_) return light; // a lamp
+        const Cell sure = known(seen), weights = sure + kDarker;
+        const float brightness = sum(sure * seen + kDarker * light);
+        const auto fit = [&](Cell shown) { return shown * (brightness / (sum(weights * shown) + 1e-3f)); };
+        const Cell own = fit(light), fitting = fit(colour);
         // An edge runs through a cell whose known samples don't fit the colour.
         const float misfit = highest(sure * size_of(seen - fitting) / (fitting + 0.1f * white_));
-        const Cell grain = sum(greens_ * light) / 2 * greens_; // is for others to judge
-        const Cell wanted = sure * seen + (1 - sure) * (fitting + grain);
-        Cell noise = noise_of((wanted + light) / 2);
-        for (int i = 0; i < 4; ++i) noise[i] = std::sqrt(noise[i]);
-        const Cell difference = wanted - light, part = least(size_of(difference), noise);
-        const float real = highest(size_of(difference) / (noise + 1)) / 4; // from 1 on it is no noise
-        const float trust = std::max(1 - misfit / kMisfit, 0.0f) * std::clamp((1 - real) * 4 / 3, 0.0f, 1.0f);
-        return light + trust * (difference > 0 ? part : -part);
+        const Cell noise = root(noise_of((fitting + own) / 2));
+        const Cell difference = fitting - own, part = least(size_of(difference), noise);
+        const float real = highest((1 - sure) * size_of(difference) / (noise + 1)) / 4; // from 1 on it is no noise
+        const float trust = std::clamp((1 - real) * 4 / 3, 0.0f, 1.0f);
+        const Cell calm = own + trust * (difference > 0 ? part : -part);
+        Cell change = std::max(1 - misfit / kMisfit, 0.0f) * (sure * seen + (1 - sure) * calm - light);
+        change[green_] = change[other_green_] = (change[green_] + change[other_green_]) / 2; // or they show as a grid
+        return light + change;
     }
 
     const Exposure& darker_;
     const Exposure& brighter_;
     LightNoise noise_;
-    float white_;      // of the brighter exposure
-    float highlight_;  // brighter than this
-    Cell greens_ = {}; // what tells them apart
+    float white_;     // of the brighter exposure
+    float highlight_; // brighter than this
+    float darker_white_;
+    int green_, other_green_;
     int rows_, columns_;
     std::vector<Area> areas_;
 };
