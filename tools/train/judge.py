@@ -9,10 +9,10 @@ import numpy as np
 import torch
 
 from measure import score
-from network import Denoiser
 from scenes import held_out_scenes
 from sensor import BLACK as LEVELS_UNDER_BLACK
 from sensor import Exposure, bayer_planes, take_frame, to_curve, to_linear
+from to_onnx import load
 
 WHITE_BALANCE = (1.9, 1, 1, 1.6)
 STOPS = 3  # under white
@@ -48,13 +48,12 @@ def picture(planes):
 def main():
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("photographs")
-    parser.add_argument("checkpoint")
+    parser.add_argument("checkpoint", help="or a blob of data/networks")
     parser.add_argument("--crops", help="folder for the pictures")
     parser.add_argument("--gains", type=float, nargs="+", default=(16, 4, 1))
     options = parser.parse_args()
     torch.set_num_threads(2)
-    network = Denoiser()
-    network.load_state_dict(torch.load(options.checkpoint)["average"])
+    network = load(options.checkpoint)
     for gain in options.gains:
         for number, (name, scene) in enumerate(held_out_scenes(options.photographs).items()):
             truth, noisy = frame_of(scene, gain, number)

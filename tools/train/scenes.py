@@ -1,9 +1,11 @@
+#!/usr/bin/env python3
 """Clean pictures to learn from: photographs out of Debian packages, and drawn night scenes.
 
 Every picture is kept as 16-bit RGB on a gamma 2.2 curve. A tenth of the photographs and the last drawn scenes are
-held out of training.
+held out of training. As a program it writes the others for training_pairs, which simulates captures of them.
 """
 
+import argparse
 import glob
 import os
 
@@ -104,3 +106,35 @@ def held_out_scenes(root):
     for seed in range(DRAWN, DRAWN + DRAWN_HELD_OUT):
         scenes[f"drawn-{seed}"] = draw_night(seed)
     return scenes
+
+
+def write_pictures(root, folder):
+    """Wide ones of 8 bits, sharp in every sample. Small photographs would make blurred scenes."""
+    least, long_side, drawn = 1000, 2000, (1920, 1440)
+    os.makedirs(folder, exist_ok=True)
+
+    def write(name, picture):
+        cv2.imwrite(os.path.join(folder, name), picture, [cv2.IMWRITE_PNG_COMPRESSION, 1])
+
+    for number, file in enumerate(_find(root, PHOTOGRAPHS)):
+        picture = cv2.imread(file)
+        if max(picture.shape) < least:
+            continue
+        if picture.shape[0] > picture.shape[1]:
+            picture = cv2.rotate(picture, cv2.ROTATE_90_CLOCKWISE)
+        scale = min(0.8, long_side / picture.shape[1])
+        write(f"{number:02}.png", cv2.resize(picture, None, fx=scale, fy=scale, interpolation=cv2.INTER_AREA))
+    for seed in range(DRAWN):
+        write(f"night-{seed}.png", (draw_night(seed, *drawn) >> 8).astype(np.uint8)[:, :, ::-1])
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__)
+    parser.add_argument("photographs", help="folder with the unpacked packages")
+    parser.add_argument("out", help="folder for the pictures")
+    options = parser.parse_args()
+    write_pictures(options.photographs, options.out)
+
+
+if __name__ == "__main__":
+    main()

@@ -16,10 +16,12 @@ import torch.distributed as ring
 import torch.multiprocessing as processes
 from torch.nn import functional as F
 
+from captures import captured_pairs, read_captures
 from measure import BLOCK, compare
 from network import Denoiser
 from scenes import training_scenes
 from sensor import random_pairs, to_linear
+from to_onnx import load
 
 CROP = 128  # plane samples
 SEED = 20210907
@@ -66,10 +68,20 @@ def loss_of(output, noisy, truth, inside, detail_weight):
 
     return (
         10 * distance.sum() / (inside.sum() * 4)
-        + 0.3 * mean(torch.log10(left + 1e-4), usable)
+        + 0.3 * mean(torch.log10(left + 2e-5), usable)
         + 5 * mean(drift, unclipped.float())
         + detail_weight * mean((1 - slope).clamp(0, 2), usable * (texture > 0))
     )
+
+
+def training_batch(scenes, captures, options, dice):
+    """Mostly merged frames; the rest are single ones, and whatever no simulated capture has."""
+    noisy, truth, inside = random_pairs(random_crops(scenes, options.scenes, dice), options.gains)
+    if options.batch > options.scenes:
+        merged = captured_pairs(captures, options.batch - options.scenes, CROP, dice)
+        noisy, truth = torch.cat([noisy, merged[0]]), torch.cat([truth, merged[1]])
+        inside = torch.cat([inside, torch.ones_like(merged[0][:, :1])])
+    return noisy, truth, inside
 
 
 def average_gradients(network, workers):
@@ -84,14 +96,14 @@ def average_gradients(network, workers):
         gradient.copy_(part.view_as(gradient))
 
 
-def work(rank, options, scenes):
+def work(rank, options, scenes, captures):
     torch.set_num_threads(1)
     ring.init_process_group("gloo", init_method=f"file://{options.out}.meet", rank=rank, world_size=options.workers)
     torch.manual_seed(SEED + rank)
     dice = np.random.default_rng(SEED + rank)
     network = Denoiser().to(memory_format=torch.channels_last)
     if options.start:
-        network.load_state_dict(torch.load(options.start)["average"])
+        network.load_state_dict(load(options.start).state_dict())
     for p in network.parameters():
         ring.broadcast(p.data, 0)
     average = {name: value.clone() for name, value in network.state_dict().items()}
@@ -108,7 +120,7 @@ def work(rank, options, scenes):
         for group in optimiser.param_groups:
             group["lr"] = options.rate * warm * (0.01 + 0.99 * 0.5 * (1 + math.cos(math.pi * done)))
         with torch.no_grad():
-            noisy, truth, inside = random_pairs(random_crops(scenes, options.batch, dice), options.gains)
+            noisy, truth, inside = training_batch(scenes, captures, options, dice)
         with torch.autocast("cpu", dtype=torch.bfloat16, enabled=done < 0.95):
             output = network(noisy.contiguous(memory_format=torch.channels_last)).float()
         loss = loss_of(output, noisy, truth, inside, options.detail)
@@ -143,13 +155,15 @@ def read_scenes(photographs):
 def main():
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("photographs", help="folder with the unpacked packages")
+    parser.add_argument("captures", help="folder that training_pairs has filled")
     parser.add_argument("out", help="checkpoint to write")
-    parser.add_argument("--start", help="checkpoint to go on from")
+    parser.add_argument("--start", help="checkpoint to go on from, or a blob of data/networks")
     parser.add_argument("--minutes", type=float, default=90)
     parser.add_argument("--workers", type=int, default=3)
-    parser.add_argument("--batch", type=int, default=3, help="crops for each worker")
+    parser.add_argument("--batch", type=int, default=4, help="crops for each worker")
+    parser.add_argument("--scenes", type=int, default=1, help="how many of them are not of simulated captures")
     parser.add_argument("--rate", type=float, default=1.2e-3)
-    parser.add_argument("--detail", type=float, default=0.02, help="weight of fine detail in the loss")
+    parser.add_argument("--detail", type=float, default=0.14, help="weight of fine detail in the loss")
     parser.add_argument("--gains", type=float, nargs=2, default=(1, 200))
     options = parser.parse_args()
     options.out = os.path.abspath(options.out)
@@ -157,7 +171,9 @@ def main():
         os.remove(options.out + ".meet")
     scenes = read_scenes(options.photographs)
     print(f"{len(scenes)} scenes, {sum(s.nbytes for s in scenes) >> 20} MiB", flush=True)
-    processes.start_processes(work, (options, scenes), options.workers, start_method="fork")
+    captures = read_captures(options.captures)
+    print(f"{len(captures)} captures, {sum(c.nbytes for c in captures) >> 20} MiB", flush=True)
+    processes.start_processes(work, (options, scenes, captures), options.workers, start_method="fork")
 
 
 if __name__ == "__main__":
