@@ -7,6 +7,7 @@
 
 #include "base/median.h"
 #include "base/parallel.h"
+#include "raw/exposures.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -99,7 +100,7 @@ Columns measure(std::span<const _tag_RAWImage> frames, std::size_t darker, int s
     const ColumnMeans bright(brightest, step);
     Columns columns(bright.width());
     for (std::size_t i = 0; i < darker; ++i) {
-        const float share = frames[i].shutter * frames[i].sensorGain / (brightest.shutter * brightest.sensorGain);
+        const float share = share_of_light(frames[i], brightest);
         if (share < kLargestShare) columns.add({frames[i], step}, bright, share);
     }
     for (std::size_t x = 0; x < columns.black.size(); ++x) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 #include <utility>
 
 #include "base/convert.h"
@@ -54,6 +55,12 @@ void sort_by_exposure(std::vector<_tag_RAWImage>& frames) {
         PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] EV:%9.6f Data:%p", static_cast<int>(i), frames[i].ev,
                           static_cast<void*>(frames[i].data));
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+}
+
+float share_of_light(const _tag_RAWImage& darker, const _tag_RAWImage& brightest) {
+    const float light = darker.shutter * darker.sensorGain;
+    if (!(light > 0)) return std::numeric_limits<float>::quiet_NaN();
+    return light / (brightest.shutter * brightest.sensorGain);
 }
 
 std::vector<int> exposure_groups(const std::vector<_tag_RAWImage>& frames) {

@@ -14,6 +14,10 @@ void calculateEV(std::vector<_tag_RAWImage>& frames);
 // least between the two.
 void sort_by_exposure(std::vector<_tag_RAWImage>& frames);
 
+// What `darker` has of the light of `brightest`. Not a number, or infinite, where a frame reports no gain: then its
+// samples can't tell what black is or what has clipped.
+float share_of_light(const _tag_RAWImage& darker, const _tag_RAWImage& brightest);
+
 // The first frame of each group of exposures.
 std::vector<int> exposure_groups(const std::vector<_tag_RAWImage>& frames);
 

@@ -80,10 +80,16 @@ public:
     void mend(View<std::uint16_t> samples, int x, int y) const {
         const bool level = !at(x - 2, y) && !at(x + 2, y), upright = !at(x, y - 2) && !at(x, y + 2);
         if (!level && !upright) return;
-        const int left = samples.at(x - 2, y), right = samples.at(x + 2, y);
-        const int above = samples.at(x, y - 2), below = samples.at(x, y + 2);
-        const bool along = level && (!upright || std::abs(left - right) < std::abs(above - below));
-        samples.row(y)[x] = static_cast<std::uint16_t>((along ? left + right : above + below) / 2);
+        struct Pair {
+            int first = 0, second = 0;
+            int difference() const { return std::abs(first - second); }
+        };
+        Pair beside, above_below; // of which only those are read that no other thread mends
+        if (level) beside = {samples.at(x - 2, y), samples.at(x + 2, y)};
+        if (upright) above_below = {samples.at(x, y - 2), samples.at(x, y + 2)};
+        const bool along = level && (!upright || beside.difference() < above_below.difference());
+        const Pair& nearest = along ? beside : above_below;
+        samples.row(y)[x] = static_cast<std::uint16_t>((nearest.first + nearest.second) / 2);
     }
 
 private:
@@ -94,9 +100,8 @@ private:
 
 int mend_focus_samples(std::span<const _tag_RAWImage> frames) {
     constexpr int kFewest = 4, kMost = kPlaces / 8;
-    const _tag_RAWImage& last = frames.back();
     if (frames.size() < 2) return 0;
-    std::vector<std::uint8_t> darker = darker_places(last);
+    std::vector<std::uint8_t> darker = darker_places(frames.back());
     if (std::ranges::count(darker, 1) == 0) return 0;
     const std::vector<std::uint8_t> before = darker_places(frames[frames.size() - 2]); // the hand has moved since
     for (std::size_t i = 0; i < darker.size(); ++i) darker[i] &= before[i];

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/median.h"
+#include "raw/exposures.h"
 
 namespace nyxe {
 
@@ -103,13 +104,12 @@ int move_black(_tag_RAWImage& frame, BlockMeans& blocks, const Levels& by) {
 int measure_black_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, int burst) {
     constexpr float kSure = 4; // standard deviations
     const std::size_t darker = frames.size() - static_cast<std::size_t>(burst);
-    const auto light = [&](std::size_t i) { return frames[i].shutter * frames[i].sensorGain; };
     const BlockMeans brightest = mean_of(blocks.subspan(darker));
     const float drift = drift_of(blocks.subspan(darker), brightest);
     Levels sums = {}, errors = {};
     int count = 0;
     for (std::size_t i = 0; i < darker; ++i) {
-        const std::optional<Finding> found = compare(blocks[i], brightest, light(i) / light(darker));
+        const std::optional<Finding> found = compare(blocks[i], brightest, share_of_light(frames[i], frames[darker]));
         if (!found) continue;
         ++count;
         Levels own = {};

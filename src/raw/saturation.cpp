@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/parallel.h"
+#include "raw/exposures.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -47,10 +48,11 @@ std::array<Counts, 4> count_samples(const _tag_RAWImage& frame) {
 int level_of_brightest(const Counts& counts, int clipped) {
     constexpr int kReach = 12; // bins: samples are full at slightly different levels
     constexpr int kMuch = 16;
+    constexpr int kLowest = kBins / 2; // no sensor is full so early; dark pictures gather around black
     const int all = std::accumulate(counts.begin(), counts.end(), 0), few = std::max(all / 50000, 8);
     int top = kBins, above = 0;
     while (top > 0 && (above += counts[static_cast<std::size_t>(top - 1)]) < few) --top; // but for those that glow
-    if (top * kBin >= clipped || top <= 2 * kReach) return 0;
+    if (top * kBin >= clipped || top < kLowest) return 0;
     const auto peak = std::max_element(counts.begin() + top - kReach, counts.begin() + top);
     const auto below = std::find_if(std::make_reverse_iterator(peak), std::make_reverse_iterator(peak - kReach),
                                     [&](int count) { return kMuch * count < *peak; });
@@ -62,7 +64,7 @@ int level_of_brightest(const Counts& counts, int clipped) {
 // An even white wall gathers too. But it has its share of the light in a darker exposure, while full samples lost some.
 bool lost_light(const _tag_RAWImage& brightest, const _tag_RAWImage& darker, int position, int level) {
     constexpr double kMore = 1.08; // than shutters that are a little off make
-    const double share = darker.shutter * darker.sensorGain / (brightest.shutter * brightest.sensorGain);
+    const double share = share_of_light(darker, brightest);
     const auto at = static_cast<std::size_t>(position);
     const double black = brightest.black_level[at], dark_black = darker.black_level[at];
     double seen = 0, expected = 0;

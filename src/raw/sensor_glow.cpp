@@ -11,6 +11,7 @@
 #include "base/between.h"
 #include "base/median.h"
 #include "base/parallel.h"
+#include "raw/exposures.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -74,7 +75,7 @@ bool calm_sensor_glow(std::span<const _tag_RAWImage> frames, std::span<const Blo
     constexpr float kLargestShare = 0.3f;
     constexpr double kLeast = 24;
     const _tag_RAWImage &darkest = frames.front(), &brightest = frames.back();
-    const float share = darkest.shutter * darkest.sensorGain / (brightest.shutter * brightest.sensorGain);
+    const float share = share_of_light(darkest, brightest);
     if (!(share < kLargestShare)) return false;
     cv::Mat known;
     const cv::Mat more = light_without_source(blocks.front(), blocks.back(), share, known);

@@ -77,18 +77,21 @@ TEST(BlackLevels, AreWhereDarkerExposuresShowThem) {
         std::array<double, 3> black; // of the darker exposure, and of the burst
         double late = 1;
         std::uint32_t dark_level = 1024, burst_level = 1024;
+        float dark_gain = 16;
     };
     for (const Case& c : {Case{"as reported", {1024, 1024, 1024}},
                           {"late shutter", {1024, 1024, 1024}, 1.05},
                           {"higher", {1060, 1060, 1060}, 1, 1060, 1060},
                           {"lower", {990, 990, 990}, 1.05, 990, 990},
-                          {"another in each frame", {1060, 970, 1070}, 1, 1060, 1024}}) {
+                          {"another in each frame", {1060, 970, 1070}, 1, 1060, 1024},
+                          {"no gain to compare by", {1024, 1024, 1024}, 1, 1024, 1024, 0}}) {
         const std::array<double, 4> light = {40, 200, 500, 6000};
         std::array<double, 4> less = light;
         for (double& field : less) field *= c.late / 16;
         const Frame dark(c.black[0], 1024, less), bright(c.black[1], 1024, light), last(c.black[2], 1024, light);
         _tag_RAWImage frames[] = {dark.record, bright.record, last.record};
         frames[0].shutter = 1 / 160.0f;
+        frames[0].sensorGain = c.dark_gain;
         frames[1].shutter = frames[2].shutter = 1 / 10.0f;
         std::vector<BlockMeans> blocks(std::begin(frames), std::end(frames));
         measure_black_levels(frames, blocks, 2);

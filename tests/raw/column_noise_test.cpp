@@ -13,7 +13,8 @@ namespace {
 
 constexpr int kWidth = 1024, kHeight = 768, kBlack = 1024, kFrames = 4;
 
-// A dark wall with upright slats and a lamp at its end, first with a sixteenth of the light. The hand moves between the frames.
+// A dark wall with upright slats and a lamp at its end, first with a sixteenth of the light. The hand moves between the
+// frames.
 struct Capture {
     cv::Mat offsets; // of the columns
     std::vector<cv::Mat> samples;

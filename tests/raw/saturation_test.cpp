@@ -59,4 +59,25 @@ TEST(Saturation, WhiteWallsAndClippedLampsStay) {
     }
 }
 
+// With black a little higher than reported, the darkest exposure seems to have more light than its share.
+TEST(Saturation, TheDarkStaysDark) {
+    struct Case {
+        double black, noise;
+    };
+    for (const Case& c : {Case{1024, 250}, {2080, 40}}) {
+        cv::theRNG().state = 3;
+        cv::Mat samples[3];
+        std::vector<_tag_RAWImage> frames;
+        for (cv::Mat& frame : samples) {
+            cv::Mat exact(kHeight, kWidth, CV_64FC1);
+            cv::randn(exact, c.black + 40, c.noise);
+            exact.convertTo(frame, CV_16UC1);
+            frames.push_back(frame_of(frame));
+            frames.back().shutter = frames.size() == 1 ? 1 / 160.0f : 1 / 10.0f;
+            std::fill_n(frames.back().black_level, 4, static_cast<std::uint32_t>(c.black));
+        }
+        EXPECT_FALSE(whiten_full_samples(frames, 2)) << c.black;
+    }
+}
+
 } // namespace nyxe

@@ -169,8 +169,8 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     if (!joined) choose_reference(set.mf_frames, set.tuning, param);
     set.reference_source = joined ? frames[1].data : set.mf_frames[0].data;
     const auto is_reference = [&](const _tag_RAWImage& frame) { return frame.data == set.reference_source; };
-    const auto place = std::ranges::find_if(burst_order, is_reference) - burst_order.begin();
-    param.ref_idx = joined ? 2 : static_cast<int>(place) + 2;
+    const auto place = std::ranges::find_if(burst_order, is_reference);
+    param.ref_idx = place == burst_order.end() ? 2 : static_cast<int>(place - burst_order.begin()) + 2;
     logPrint(PRAX_qv::kDebug, "pDskaram->ref_idx=%d", param.ref_idx);
 
     std::vector<_tag_RAWImage> exposures(frames.begin(), frames.begin() + bracket.exposures);
