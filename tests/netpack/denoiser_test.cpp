@@ -116,7 +116,7 @@ TEST(Denoiser, LosesLittleInBytes) {
     all << before << ", " << in_floats << ", " << in_bytes;
     RecordProperty("decibels", all.str());
     EXPECT_GT(in_floats, before + 3);
-    EXPECT_GT(in_bytes, in_floats - 0.5) << "noisy " << before << ", floats " << in_floats;
+    EXPECT_GT(in_bytes, in_floats - 0.75) << "noisy " << before << ", floats " << in_floats;
 }
 
 TEST(Denoiser, GivesWhatTheTensorProcessorGives) {

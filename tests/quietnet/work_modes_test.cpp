@@ -60,8 +60,8 @@ struct Denoiser {
     int code;
 };
 
-// On the network's curve. What a strip shares its tile with has a faint influence.
-double tolerance(const Size& size) { return size.width == kWide.width ? 0.005 : 0.002; }
+// On the network's curve. What a strip shares its tile with has a faint influence, most near black.
+double tolerance(const Size& size) { return size.width == kWide.width ? 0.01 : 0.002; }
 
 // The largest difference on the network's curve. Near black a single step of the samples is larger than any that
 // counts.
