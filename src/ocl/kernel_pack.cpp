@@ -17,10 +17,11 @@ using Bytes = std::vector<std::uint8_t>;
 // field is a 32-bit length and that many bytes.
 struct Header {
     char magic[8];
+    std::uint64_t sources;  // kKernelSources
     std::uint64_t size;     // of the index
     std::uint64_t checksum; // of the same
 };
-constexpr char kMagic[8] = {'N', 'Y', 'X', 'E', 'K', 'P', '0', '2'};
+constexpr char kMagic[8] = {'N', 'Y', 'X', 'E', 'K', 'P', '0', '3'};
 
 // A program's last field: where its binary lies behind the index.
 struct Place {
@@ -107,8 +108,10 @@ std::shared_ptr<const KernelPack> KernelPack::load(const std::string& path, cons
 
     Header header;
     file.read(reinterpret_cast<char*>(&header), sizeof(header));
-    if (!file || std::memcmp(header.magic, kMagic, sizeof(kMagic)) != 0 || header.size > size - sizeof(header))
-        return refuse("is damaged.");
+    if (!file) return refuse("is damaged.");
+    if (std::memcmp(header.magic, kMagic, sizeof(kMagic)) != 0 || header.sources != kKernelSources)
+        return refuse("was made for another version of the library.");
+    if (header.size > size - sizeof(header)) return refuse("is damaged.");
     const std::uint64_t binaries = sizeof(header) + header.size;
     const std::optional<Bytes> index = read(file, header.size, header.checksum);
     if (!index) return refuse("is damaged.");
@@ -150,7 +153,7 @@ bool KernelPack::write(const std::string& path, const Device& device, std::span<
         append(index, std::span(reinterpret_cast<const std::uint8_t*>(&place), sizeof(place)));
         offset += place.size;
     }
-    Header header = {{}, index.size(), checksum(index)};
+    Header header = {{}, kKernelSources, index.size(), checksum(index)};
     std::memcpy(header.magic, kMagic, sizeof(kMagic));
 
     std::ofstream file(path, std::ios::binary | std::ios::trunc);

@@ -15,6 +15,9 @@ namespace nyxe::ocl {
 
 inline constexpr const char* kPackName = "nyxe_kernels.pack";
 
+// Stands for the sources in data/kernels that this library was built beside.
+extern const std::uint64_t kKernelSources;
+
 // How the tensors of a network are kept. Kernels over them exist once for each form.
 struct TensorForm {
     bool images = false; // arrays of images with four elements a texel, of 16 or 32 bits; else buffers
@@ -39,7 +42,7 @@ class KernelPack {
 public:
     // Reads and checks the programs of a pack whose names start with `names`: a driver that is given a damaged binary
     // may take the process down. Returns null, after logging why, when the file is missing, damaged or made for another
-    // device or driver.
+    // device, driver or version of the library.
     static std::shared_ptr<const KernelPack> load(const std::string& path, const Device& device,
                                                   std::string_view names = {});
 

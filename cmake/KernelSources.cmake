@@ -1,0 +1,10 @@
+# Writes a source file that tells the kernels' sources apart from other versions of them. Arguments: FOLDER, OUTPUT.
+file(GLOB_RECURSE files RELATIVE ${FOLDER} ${FOLDER}/*)
+list(SORT files)
+foreach(file ${files})
+    file(SHA256 ${FOLDER}/${file} hash)
+    string(APPEND all "${file} ${hash}\n")
+endforeach()
+string(SHA256 hash "${all}")
+string(SUBSTRING ${hash} 0 16 hash)
+file(WRITE ${OUTPUT} "#include \"ocl/kernel_pack.h\"\n\nconst std::uint64_t nyxe::ocl::kKernelSources = 0x${hash};\n")
