@@ -170,13 +170,13 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
     }
 }
 
-// A long neon tube of which only one end shows.
 // Gains out of this world leave no numbers.
 TEST(LampWay, IsGivenUpWhereNothingCanBeCompared) {
     const cv::Mat lamp(32, 32, CV_32FC1, cv::Scalar(1)), unknown(32, 32, CV_32FC1, cv::Scalar(std::nanf("")));
-    find_lamp_way(lamp, unknown, 8); // comes back
+    EXPECT_FALSE(find_lamp_way(lamp, unknown, 8));
 }
 
+// A long neon tube of which only one end shows.
 TEST(HiddenLights, SpreadAlongNarrowAreas) {
     for (const cv::Size size : {cv::Size(200, 6), cv::Size(6, 200)}) {
         cv::Mat known = cv::Mat::zeros(size, CV_32FC1);

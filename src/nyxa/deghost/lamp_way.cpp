@@ -78,7 +78,7 @@ double improve(LampWay& way, double least, const Comparison& difference) {
                 else
                     way.steps[i] = old;
             }
-        if (!(least < before)) step /= 2; // also when nothing can be compared
+        if (!(least < before)) step /= 2;
     }
     return least;
 }
@@ -91,8 +91,10 @@ std::optional<LampWay> find_lamp_way(const cv::Mat& reference, const cv::Mat& da
     const Comparison difference(reference, darker, reach);
     LampWay way = difference.shift();
     if (way.steps == LampWay().steps) return {};
+    const double before = difference({});
+    if (std::isnan(before)) return {};
     const double left = improve(way, difference(way), difference);
-    if (left >= kUnexplained * difference({}) || std::hypot(way.steps[0], way.steps[1]) < kLeastWay) return {};
+    if (left >= kUnexplained * before || std::hypot(way.steps[0], way.steps[1]) < kLeastWay) return {};
     return way;
 }
 
