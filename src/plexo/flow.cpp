@@ -46,8 +46,8 @@ void MotionSearch::OclBuildRefPyramid() {
     ensure_size(env_, patchFlow_, finest.rows, 2 * finest.cols, Elem::kF32);
     ensure_size(env_, patchStart_, finest.rows, 2 * finest.cols, Elem::kF32);
     ensure_size(env_, patchCost_, finest.rows, finest.cols, Elem::kF32);
-    constexpr int kValues = 5;
-    ensure_size(env_, patchPull_, finest.rows, kValues * finest.cols, Elem::kF32);
+    constexpr int kPull = sizeof(gpu::Pull) / sizeof(float);
+    ensure_size(env_, patchPull_, finest.rows, kPull * finest.cols, Elem::kF32);
 }
 
 void MotionSearch::OclBuildCurPyramid() {

@@ -8,16 +8,27 @@
 #include "plexo/gpu_merge.h"
 
 namespace nyxe {
+namespace {
+
+sim::CaptureSettings dark_burst(float sensor_gain) {
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.sensor_gain = sensor_gain;
+    return settings;
+}
+
+Merged merge(const sim::SimulatedCapture& simulated) {
+    GpuEngine gpu;
+    if (gpu.result != 0) return {gpu.result, {}, {}};
+    tools::Capture capture = simulated; // its frames are rewritten
+    return merge(gpu.engine, capture);
+}
+
+} // namespace
 
 // The denoiser takes noise that neighbours share for structure.
 TEST(Burst, SharesNoNoiseAmongNeighboursInTheDark) {
-    GpuEngine gpu;
-    ASSERT_EQ(gpu.result, 0);
-    sim::CaptureSettings settings = sim::burst(6);
-    settings.sensor_gain = 40;
-    const sim::SimulatedCapture simulated = sim::simulate(sim::street_scene(1280, 960).dimmed(0.125f), settings);
-    tools::Capture capture = simulated;
-    const Merged merged = merge(gpu.engine, capture);
+    const sim::SimulatedCapture simulated = sim::simulate(sim::street_scene(1280, 960).dimmed(0.125f), dark_burst(40));
+    const Merged merged = merge(simulated);
     ASSERT_EQ(merged.result, 0);
     const cv::Mat truth = simulated.truth(0);
     double both = 0, squares = 0;
@@ -36,15 +47,10 @@ TEST(Burst, SharesNoNoiseAmongNeighboursInTheDark) {
 
 // People as bright as the grass behind them hide in the noise of single pixels.
 TEST(Burst, LeavesNoHazeWherePeoplePassed) {
-    GpuEngine gpu;
-    ASSERT_EQ(gpu.result, 0);
     sim::Scene scene = sim::dusk_scene(1280, 960);
     scene.movers = sim::passers_by(scene, 0.1f);
-    sim::CaptureSettings settings = sim::burst(6);
-    settings.sensor_gain = 32;
-    const sim::SimulatedCapture simulated = sim::simulate(scene, settings);
-    tools::Capture capture = simulated;
-    const Merged merged = merge(gpu.engine, capture);
+    const sim::SimulatedCapture simulated = sim::simulate(scene, dark_burst(32));
+    const Merged merged = merge(simulated);
     ASSERT_EQ(merged.result, 0);
     const cv::Mat truth = simulated.truth(0), people = simulated.moving(0, 0);
     cv::Mat passed(people.size(), CV_8UC1, cv::Scalar(0));
@@ -80,15 +86,10 @@ TEST(Burst, LeavesNoHazeWherePeoplePassed) {
 
 // In the wind every blade has a way of its own, and noise hides it.
 TEST(Burst, KeepsGrassThatSways) {
-    GpuEngine gpu;
-    ASSERT_EQ(gpu.result, 0);
     sim::Scene scene = sim::dusk_scene(1280, 960);
     scene.sway = 4;
-    sim::CaptureSettings settings = sim::burst(6);
-    settings.sensor_gain = 32;
-    const sim::SimulatedCapture simulated = sim::simulate(scene, settings);
-    tools::Capture capture = simulated;
-    const Merged merged = merge(gpu.engine, capture);
+    const sim::SimulatedCapture simulated = sim::simulate(scene, dark_burst(32));
+    const Merged merged = merge(simulated);
     ASSERT_EQ(merged.result, 0);
     // Waves of 8 to 32 samples in one green, where the grass is.
     const auto texture = [](const cv::Mat& samples) {
@@ -109,16 +110,12 @@ TEST(Burst, KeepsGrassThatSways) {
 
 // Dark trousers before a dark field differ from it by less than the noise of a sample.
 TEST(Burst, KeepsPeopleWholeInTheDark) {
-    GpuEngine gpu;
-    ASSERT_EQ(gpu.result, 0);
-    sim::CaptureSettings settings = sim::burst(6);
-    settings.sensor_gain = 64;
+    const sim::CaptureSettings settings = dark_burst(64);
     sim::Scene scene = sim::dusk_scene(1280, 960);
     const cv::Mat field = sim::simulate(scene.dimmed(0.5f), settings).truth(0);
     scene.movers = {sim::walking_figure(scene)};
     const sim::SimulatedCapture simulated = sim::simulate(scene.dimmed(0.5f), settings);
-    tools::Capture capture = simulated;
-    const Merged merged = merge(gpu.engine, capture);
+    const Merged merged = merge(simulated);
     ASSERT_EQ(merged.result, 0);
     const cv::Mat truth = simulated.truth(0);
     double kept = 0, all = 0;

@@ -2,12 +2,6 @@
 // patches settle together: each where its own surroundings fit best, as surely as they tell, and near its neighbours.
 #include "patch.clh"
 
-// How the squared differences around a patch grow with its move, in units of their noise: how steeply along x and y,
-// and the steepness times the move that leaves the fewest.
-typedef struct {
-    float xx, xy, yy, x, y;
-} Pull;
-
 #define WINDOW 16            // pixels of the finest level around the middle of a patch
 #define NOISE_OF_SLOPE 0.25f // of the squared difference between the frames: what noise adds to a slope's square
 #define LEAST_NOISE 0.1f     // rounding alone
@@ -31,12 +25,12 @@ kernel void Knl_look_around(global const uchar* reference, global const uchar* f
         global const uchar* there = place.corner + c;
         global const uchar* here = reference + y * pitch + x + c;
         float8 above = mix(load8(there), load8(there + 1), place.part.x);
+        float8 last = load8(here - pitch), own = load8(here);
         for (int r = 0; r < size; ++r, here += pitch) {
             there += level.frame.pitch;
-            const float8 below = mix(load8(there), load8(there + 1), place.part.x);
-            const float8 apart = mix(above, below, place.part.y) - load8(here);
-            const float8 dx = 0.5f * (load8(here + 1) - load8(here - 1));
-            const float8 dy = 0.5f * (load8(here + pitch) - load8(here - pitch));
+            const float8 below = mix(load8(there), load8(there + 1), place.part.x), next = load8(here + pitch);
+            const float8 apart = mix(above, below, place.part.y) - own;
+            const float8 dx = load8(here + 1) - load8(here - 1), dy = next - last; // twice the slopes
             sum += apart;
             squares += apart * apart;
             sx += dx;
@@ -47,14 +41,16 @@ kernel void Knl_look_around(global const uchar* reference, global const uchar* f
             bx += dx * apart;
             by += dy * apart;
             above = below;
+            last = own;
+            own = next;
         }
     }
     const float count = size * size;
-    const float mean = sum8(sum) / count, mx = sum8(sx), my = sum8(sy);
+    const float mean = sum8(sum) / count, mx = 0.5f * sum8(sx), my = 0.5f * sum8(sy);
     const float noise = sum8(squares) / count - mean * mean + LEAST_NOISE;
-    const float across = sum8(xx) - mx * mx / count, down = sum8(yy) - my * my / count;
+    const float across = 0.25f * sum8(xx) - mx * mx / count, down = 0.25f * sum8(yy) - my * my / count;
     // A little less, so that an edge says something of both directions whatever rounding does.
-    const float askew = 0.999f * (sum8(xy) - mx * my / count);
+    const float askew = 0.999f * (0.25f * sum8(xy) - mx * my / count);
     const float scene = clamp(1.0f - 2.0f * NOISE_OF_SLOPE * noise * count / (across + down + 1e-3f), 0.05f, 1.0f);
     // Windows overlap: each pixel counts once.
     const float stride = (float)finest.stride / shrunk, each = stride * stride / (count * noise);
@@ -64,15 +60,14 @@ kernel void Knl_look_around(global const uchar* reference, global const uchar* f
         steep * across,
         steep * askew,
         steep * down,
-        steep * (across * start.x + askew * start.y) - each / shrunk * (sum8(bx) - mx * mean),
-        steep * (askew * start.x + down * start.y) - each / shrunk * (sum8(by) - my * mean),
+        steep * (across * start.x + askew * start.y) - each / shrunk * (0.5f * sum8(bx) - mx * mean),
+        steep * (askew * start.x + down * start.y) - each / shrunk * (0.5f * sum8(by) - my * mean),
     };
     pulls[patch] = pull;
 }
 
-#define ALIKE 3.0f    // how closely neighbours hold together
-#define APART 0.02f   // at least, of that, where something passes before something else
-#define FARTHEST 2.0f // pixels: slopes tell no more
+#define ALIKE 3.0f  // how closely neighbours hold together
+#define APART 0.02f // at least, of that, where something passes before something else
 
 // One step towards the moves that all agree on. Neighbours lie `away` patches off.
 kernel void Knl_agree(global const Pull* pulls, global const float2* before, global float2* moves, Patches finest,

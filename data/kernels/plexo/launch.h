@@ -51,6 +51,12 @@ typedef struct {
     int size, stride;
 } Patches;
 
+// How the squared differences around a patch grow with its move, in units of their noise: how steeply along x and y,
+// and the steepness times the move that leaves the fewest.
+typedef struct {
+    float xx, xy, yy, x, y;
+} Pull;
+
 // The images that a merge compares and adds up.
 typedef struct {
     Shape yuv;  // of full size, with three elements a pixel: the frame, the reference and the mean
