@@ -1,8 +1,8 @@
 // How much of a dark scene's faint texture each merge keeps, and how much noise it takes away. Without photos it draws
 // the scene.   dark_bench [--light STOPS] [--gain LIST] [--shake LIST] [--seed N] [--width N] [--camera] [--blur LIST]
 // [--merge gpu|vanto|mf|lumfa] [PHOTO]...
-// With --blur, how far the hand moves within a frame, it tells what blur costs instead. "street", "room" and "dusk" are
-// drawn photos.
+// With --blur, how far the hand moves within a frame, it tells what blur costs instead. "street", "room", "portrait"
+// and "dusk" are drawn photos.
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -114,9 +114,7 @@ std::string column(const char* name, const sim::PictureScore& score) {
 }
 
 sim::Scene scene_of(const std::string& photo, int width, int height) {
-    if (photo == kDrawn) return sim::dusk_scene(width, height);
-    if (photo == "street") return sim::street_scene(width, height);
-    if (photo == "room") return sim::room_scene(width, height);
+    if (const std::optional<sim::Scene> drawn = sim::drawn_scene(photo, width, height)) return *drawn;
     const cv::Mat picture = cv::imread(photo, cv::IMREAD_COLOR);
     if (!picture.empty()) return sim::photo_scene(picture, width, height);
     std::fprintf(stderr, "%s: cannot be read as a photo\n", photo.c_str());

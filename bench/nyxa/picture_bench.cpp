@@ -25,6 +25,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -43,7 +44,7 @@ namespace {
 
 struct Row {
     std::string name;
-    std::string scene; // street, room, portrait or the path of a photo
+    std::string scene; // a drawn one or the path of a photo
     float light = 0;   // in stops
     std::vector<float> ev = {-4, -2, 0, 0, 0, 0, 0};
     float gain = 16;
@@ -133,11 +134,8 @@ void add_photos(const std::string& folder, std::vector<Row>& rows) {
 }
 
 Scene make_scene(const Row& row, cv::Size size) {
-    Scene scene = row.scene == "street"     ? street_scene(size.width, size.height)
-                  : row.scene == "room"     ? room_scene(size.width, size.height)
-                  : row.scene == "portrait" ? portrait_scene(size.width, size.height)
-                  : row.scene == "dusk"     ? dusk_scene(size.width, size.height)
-                                            : photo_scene(cv::imread(row.scene), size.width, size.height);
+    const std::optional<Scene> drawn = drawn_scene(row.scene, size.width, size.height);
+    Scene scene = drawn ? *drawn : photo_scene(cv::imread(row.scene), size.width, size.height);
     if (row.moving) scene.movers = {walking_figure(scene), moving_lamp(scene)};
     if (row.passing > 0) scene.movers = passers_by(scene, row.passing);
     scene.sway = row.sway;

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,7 @@
 #include "night_shot/render.h"
 #include "night_shot/shot.h"
 #include "simulator/capture.h"
+#include "simulator/steady.h"
 
 namespace nyxe::sim {
 namespace {
@@ -57,77 +59,31 @@ Scene with_people(Scene scene, const Passing& passing) {
     return scene;
 }
 
-struct Rendering {
-    cv::Mat stops; // how much brighter areas are than the truth; CV_32FC1
-    cv::Mat still; // CV_8UC1
-    cv::Mat truth;
-};
-
-constexpr int kArea = 16;
-
-cv::Mat by_areas(const cv::Mat& samples) {
-    cv::Mat areas;
-    cv::resize(samples, areas, samples.size() / kArea, 0, 0, cv::INTER_AREA);
-    return areas;
-}
-
-Rendering render(const Scene& scene, const Options& options, const std::string& name) {
+// Nothing when there is no picture.
+std::optional<Brightness> shoot(const Scene& scene, const Options& options, const std::string& name) {
     CaptureSettings settings;
     settings.sensor_gain = options.gain;
     settings.seed = options.seed;
     const SimulatedCapture capture = simulate(scene, settings);
     SimulatedCapture frames = capture;
     tools::Shot shot = tools::shoot_exported(frames);
-    if (shot.record.reference < 0) return {};
-    cv::Mat picture;
-    const cv::Mat samples(capture.height, capture.width, CV_16UC1, shot.samples.data());
-    samples.convertTo(picture, CV_32F, 1.0 / ((1 << capture.depth) - 1));
-    Rendering result;
-    result.truth = by_areas(capture.truth(shot.record.reference));
-    cv::Mat ratio = (by_areas(picture) + 1e-4) / (result.truth + 1e-4);
-    cv::log(ratio, result.stops);
-    result.stops *= 1 / std::log(2.0);
-    cv::Mat moving = cv::Mat::zeros(samples.size(), CV_8UC1);
-    for (int other = 0; other < static_cast<int>(settings.exposures.size()); ++other)
-        moving |= capture.moving(shot.record.reference, other);
-    cv::Mat areas = by_areas(moving);
-    cv::dilate(areas, areas, cv::Mat::ones(3, 3, CV_8U));
-    result.still = areas == 0;
+    if (shot.samples.empty() || shot.record.reference < 0) {
+        std::printf("%-44s no picture, result %d\n", name.c_str(), shot.result);
+        return std::nullopt;
+    }
     if (!options.out.empty()) {
         std::string file = name;
         std::replace(file.begin(), file.end(), ' ', '-');
+        const cv::Mat samples(capture.height, capture.width, CV_16UC1, shot.samples.data());
         cv::imwrite(options.out + "/" + file + ".png",
                     tools::develop(samples, capture.depth, capture.bayer, frames.records()[0].awb_gain));
     }
-    return result;
-}
-
-void compare(const std::string& name, const Rendering& usual, const Rendering& now) {
-    struct Area {
-        float truth, stops;
-    };
-    std::vector<Area> areas;
-    for (int y = 0; y < now.still.rows; ++y)
-        for (int x = 0; x < now.still.cols; ++x)
-            if (now.still.at<std::uint8_t>(y, x) != 0)
-                areas.push_back({usual.truth.at<float>(y, x), now.stops.at<float>(y, x) - usual.stops.at<float>(y, x)});
-    std::sort(areas.begin(), areas.end(), [](const Area& a, const Area& b) { return a.truth < b.truth; });
-    const auto mean = [&](double from, double to) {
-        const auto count = static_cast<double>(areas.size());
-        std::vector<float> part;
-        for (auto i = static_cast<std::size_t>(from * count); i < static_cast<std::size_t>(to * count); ++i)
-            part.push_back(areas[i].stops);
-        if (part.empty()) return 0.0;
-        std::nth_element(part.begin(), part.begin() + static_cast<std::ptrdiff_t>(part.size() / 2), part.end());
-        return 100 * (std::exp2(part[part.size() / 2]) - 1.0);
-    };
-    std::printf("%-44s %+6.1f %+6.1f %+6.1f\n", name.c_str(), mean(0, 1), mean(0, 0.1), mean(0.9, 1));
-    std::fflush(stdout);
+    return Brightness({{shot.samples.data(), capture.width, capture.height}, 0}, capture.truth(shot.record.reference));
 }
 
 void run(const std::string& name, const Scene& scene, const Options& options) {
-    const Rendering usual = render(scene, options, name);
-    if (usual.stops.empty()) return;
+    const std::optional<Brightness> usual = shoot(scene, options, name);
+    if (!usual) return;
     for (const bool faces : {false, true})
         for (const float clothes : {0.25f, 1.0f, 4.0f})
             for (const int percent : {6, 18, 40}) {
@@ -136,8 +92,11 @@ void run(const std::string& name, const Scene& scene, const Options& options) {
                 std::snprintf(row, sizeof row, "%s %d %% clothes %g%s", name.c_str(), percent,
                               static_cast<double>(clothes), faces ? " faces" : "");
                 const Scene busy = with_people(scene, {static_cast<float>(percent) / 100, clothes, faces});
-                const Rendering now = render(busy, options, row);
-                if (!now.stops.empty()) compare(row, usual, now);
+                const std::optional<Brightness> now = shoot(busy, options, row);
+                if (!now) continue;
+                std::printf("%-44s %+6.1f %+6.1f %+6.1f\n", row, 100 * brighter(*now, *usual),
+                            100 * brighter(*now, *usual, 0, 0.1), 100 * brighter(*now, *usual, 0.9, 1));
+                std::fflush(stdout);
             }
 }
 
@@ -168,10 +127,8 @@ int main(int count, char** arguments) {
     const int width = options.size.width, height = options.size.height;
     const auto wanted = [&](const std::string& name) { return name.find(options.filter) != std::string::npos; };
     const auto lit = [&](const Scene& scene) { return scene.dimmed(std::exp2(options.light)); };
-    if (wanted("street")) run("street", lit(street_scene(width, height)), options);
-    if (wanted("room")) run("room", lit(room_scene(width, height)), options);
-    if (wanted("dusk")) run("dusk", lit(dusk_scene(width, height)), options);
-    if (wanted("portrait")) run("portrait", lit(portrait_scene(width, height)), options);
+    for (const std::string name : {"street", "room", "dusk", "portrait"})
+        if (wanted(name)) run(name, lit(*drawn_scene(name, width, height)), options);
     if (options.photos.empty()) return 0;
     std::vector<std::filesystem::path> paths;
     for (const auto& entry : std::filesystem::directory_iterator(options.photos)) paths.push_back(entry.path());

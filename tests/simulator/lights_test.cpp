@@ -88,6 +88,12 @@ TEST(Brighter, ComparesOnlyWhatStandsStill) {
     };
     EXPECT_NEAR(brighter(shown(crowd, 1), shown(still, 1)), 0, 0.01);
     EXPECT_NEAR(brighter(shown(crowd, 0.8), shown(still, 1)), -0.2, 0.01);
+
+    Brightness lifted = shown(still, 1);
+    cv::multiply(lifted.shown, 1 + (lifted.real < 0.03) / 255, lifted.shown, 1, CV_32F);
+    EXPECT_NEAR(brighter(lifted, shown(still, 1), 0, 0.1), 1, 0.01);
+    EXPECT_NEAR(brighter(lifted, shown(still, 1), 0.9, 1), 0, 0.01);
+    EXPECT_TRUE(std::isnan(brighter(lifted, Brightness())));
 }
 
 } // namespace

@@ -104,10 +104,7 @@ Scene make_scene(const Options& options) {
         if (picture.empty()) throw std::runtime_error(photo + ": cannot be read as a photo");
         return photo_scene(picture, width, height);
     }
-    if (name == "street") return street_scene(width, height);
-    if (name == "room") return room_scene(width, height);
-    if (name == "portrait") return portrait_scene(width, height);
-    if (name == "dusk") return dusk_scene(width, height);
+    if (const std::optional<Scene> scene = drawn_scene(name, width, height)) return *scene;
     throw std::runtime_error("--scene: there is no " + name);
 }
 

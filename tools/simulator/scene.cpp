@@ -27,4 +27,12 @@ Scene Scene::middle(int frame_width, int frame_height) const {
     return scene;
 }
 
+std::optional<Scene> drawn_scene(const std::string& name, int width, int height) {
+    if (name == "street") return street_scene(width, height);
+    if (name == "room") return room_scene(width, height);
+    if (name == "portrait") return portrait_scene(width, height);
+    if (name == "dusk") return dusk_scene(width, height);
+    return std::nullopt;
+}
+
 } // namespace nyxe::sim

@@ -3,6 +3,8 @@
 
 #include <array>
 #include <functional>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -53,6 +55,9 @@ Scene portrait_scene(int width, int height);
 
 // A field under clouds at dusk, with faint texture and no clear edge.
 Scene dusk_scene(int width, int height);
+
+// One of these by its name: street, room, portrait or dusk.
+std::optional<Scene> drawn_scene(const std::string& name, int width, int height);
 
 // A photo taken to linear light and filled into the frame, with its brightest spots made lamps again. `bgr` is 8-bit
 // sRGB.

@@ -15,7 +15,8 @@ struct Brightness {
     cv::Mat real;
 };
 
-// By what share `picture` is brighter than `other` where both show the same: the median.
-double brighter(const Brightness& picture, const Brightness& other);
+// By what share `picture` is brighter than `other` where both show the same: the median; not a number when they never
+// do. `from` and `to` pick a part of these places, of which 0 is the darkest and 1 the brightest.
+double brighter(const Brightness& picture, const Brightness& other, double from = 0, double to = 1);
 
 } // namespace nyxe::sim
