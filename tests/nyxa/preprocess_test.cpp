@@ -131,6 +131,25 @@ TEST(Preprocess, DoesWithoutTornFrames) {
     }
 }
 
+// A bracket takes a darker exposure and two frames of the longest.
+TEST(Preprocess, WholeFramesStandInForTornOnesThatAreNeeded) {
+    const sim::Scene scene = sim::street_scene(640, 528);
+    for (std::size_t torn = 0; torn < 3; ++torn) {
+        sim::SimulatedCapture capture = sim::simulate(scene, {.exposures = {{-4}, {}, {}}, .sensor_gain = 1});
+        FrameSet set;
+        set.frames = capture.records();
+        as_mat(set.frames[torn]).rowRange(300, 528) = 0;
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        ASSERT_EQ(set.frames.size(), 3u);
+        const auto light = [&](std::size_t frame) {
+            return cv::mean(as_mat(set.frames[frame]).rowRange(400, 528))[0] - set.frames[frame].black_level[0];
+        };
+        EXPECT_NEAR(light(0) / light(2), 1.0 / 16, 0.01) << torn;
+        EXPECT_NEAR(light(1) / light(2), 1, 0.05) << torn;
+    }
+}
+
 TEST(Preprocess, RefusesWhatIsNoBracket) {
     const sim::Scene scene = sim::street_scene(640, 528);
     const std::vector<std::vector<Exposure>> captures = {

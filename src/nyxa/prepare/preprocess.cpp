@@ -39,14 +39,27 @@ bool can_be_fused(const Bracket& bracket) {
     return bracket.burst >= 2 && (bracket.exposures == 2 || bracket.exposures == 3);
 }
 
-// Frames that are torn would spoil all that is measured, and the others do without them.
-void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
+std::vector<_tag_RAWImage> whole_frames(const std::vector<_tag_RAWImage>& frames) {
     std::vector<_tag_RAWImage> whole;
     std::ranges::remove_copy_if(frames, std::back_inserter(whole), has_lost_rows);
-    if (whole.size() == frames.size() || whole.empty() || !can_be_fused(measure_bracket(whole))) return;
-    logPrint(PRAX_qv::kInfo, "%d frames have lost rows and are left out",
-             static_cast<int>(frames.size() - whole.size()));
-    frames = std::move(whole);
+    return whole;
+}
+
+// Frames that are torn would spoil all that is measured, and the others do without them. Where too few are left, a
+// whole one stands in for them.
+void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
+    std::vector<_tag_RAWImage> whole = whole_frames(frames);
+    if (whole.size() == frames.size() || whole.empty()) return;
+    const _tag_RAWImage longest = whole.back();
+    if (exposure_groups({longest, frames.back()}).size() > 1) return; // nothing is left of the burst
+    for (auto frame = frames.rbegin(); frame != frames.rend() && !can_be_fused(measure_bracket(whole)); ++frame) {
+        if (!has_lost_rows(*frame)) continue;
+        make_from_whole(*frame, longest);
+        whole = whole_frames(frames);
+    }
+    logPrint(PRAX_qv::kInfo, "frames have lost rows: %d of %d are left", static_cast<int>(whole.size()),
+             static_cast<int>(frames.size()));
+    if (can_be_fused(measure_bracket(whole))) frames = std::move(whole);
 }
 
 int check_bracket(const Bracket& bracket) {
