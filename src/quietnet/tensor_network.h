@@ -1,13 +1,11 @@
 // The network on the tensor processor. Its runtime is another maker's, and its processor restarts now and then: every
-// call fails from then on, until the network is made anew. Or a call never returns.
+// call fails from then on, until the network is made anew. Or a call doesn't return.
 #pragma once
 
 #include <cstdint>
 #include <memory>
 
 #include "base/buffer.h"
-#include "base/worker.h"
-#include "qnnhtp/qnnhtp.h"
 
 namespace nyxe::quietnet {
 
@@ -28,21 +26,15 @@ public:
     using Tensors = std::shared_ptr<const Buffer<std::uint16_t>>;
 
     // Puts a tile through the network, for one caller at a time in each job. 0, or a code of the runtime. `input` and
-    // `output` lie in `tensors`, which stay as long as the runtime may write to them.
-    int run(int job, const Tensors& tensors, std::uint16_t* input, std::uint16_t* output);
+    // `output` lie in `tensors`. These and the model stay as long as the runtime may use them, which can be after this
+    // has returned.
+    int run(int job, const Tensors& tensors, std::uint16_t* input, std::uint16_t* output) const;
 
 private:
-    struct Call {
-        void* model;
-        int job;
-        Tensors tensors = {};
-        HtpTensor input = {}, output = {};
-        int result = 0;
-        Worker worker = {}; // the last member: it ends before what it uses
-    };
+    struct Model;
+    struct Call;
 
-    void* model_ = nullptr;
-    std::unique_ptr<Call> calls_[kJobs];
+    std::shared_ptr<Model> model_;
 };
 
 } // namespace nyxe::quietnet

@@ -1,6 +1,9 @@
 #include "quietnet/tensor_processor.h"
 
-#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <utility>
+#include <vector>
 
 #include <dlfcn.h>
 
@@ -18,7 +21,32 @@ template <class... Arguments> void resolve(void* library, const char* name, int 
 }
 
 constexpr TensorProcessor kNone = {missing, missing, missing, missing, missing};
-std::atomic<bool> g_given_up = false;
+
+// Calls that have not returned in time.
+class LateCalls {
+public:
+    void add(std::future<int> call) {
+        const std::lock_guard guard(lock_);
+        calls_.push_back(std::move(call));
+    }
+
+    bool any() {
+        const std::lock_guard guard(lock_);
+        std::erase_if(calls_, [](const std::future<int>& call) {
+            return call.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+        });
+        return !calls_.empty();
+    }
+
+private:
+    std::mutex lock_;
+    std::vector<std::future<int>> calls_;
+};
+
+LateCalls& late_calls() {
+    static auto& calls = *new LateCalls; // never destroyed: threads may ask for it until the very end
+    return calls;
+}
 
 } // namespace
 
@@ -40,9 +68,10 @@ const TensorProcessor& tensor_processor() {
 #undef NYXE_RESOLVE
         return all;
     }();
-    return g_given_up ? kNone : entries;
+    return tensor_processor_hangs() ? kNone : entries;
 }
 
-void give_up_tensor_processor() { g_given_up = true; }
+void give_up_tensor_processor(std::future<int> call) { late_calls().add(std::move(call)); }
+bool tensor_processor_hangs() { return late_calls().any(); }
 
 } // namespace nyxe::quietnet

@@ -1,6 +1,8 @@
 // The phone maker's runtime for networks on the tensor processor. Not every phone has one.
 #pragma once
 
+#include <future>
+
 #include "qnnhtp/qnnhtp.h"
 
 namespace nyxe::quietnet {
@@ -17,7 +19,8 @@ struct TensorProcessor {
 // Loads the runtime when it is first asked for; it then stays.
 const TensorProcessor& tensor_processor();
 
-// From now on there is none in this process: further calls might not return either.
-void give_up_tensor_processor();
+// There is none in this process until this call has returned: others might not return either.
+void give_up_tensor_processor(std::future<int> call);
+bool tensor_processor_hangs();
 
 } // namespace nyxe::quietnet

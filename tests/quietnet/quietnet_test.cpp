@@ -154,6 +154,33 @@ TEST_F(Unchanged, SurvivesRestartsOfTheTensorProcessor) {
     }
 }
 
+// Whoever gave a call up may be gone when it returns after all. Then the processor is there again.
+TEST_F(Unchanged, DoesWithoutTheTensorProcessorWhileItHangs) {
+    const QuietnetParam param = parameters(600, 64);
+    const Frame frame = random_frame(600, 64);
+    start(param);
+    Frame expected = frame;
+    ASSERT_EQ(process(context_, param, expected), KEL_NYXE_OK);
+    platform::set_htp_hangs(true);
+    for (int camera = 0; camera < 2; ++camera) {
+        Frame result = frame;
+        EXPECT_EQ(process(context_, param, result), KEL_NYXE_OK);
+        EXPECT_FALSE(result == expected); // a real network took over
+        Quietnet_Uninit(context_, param);
+        EXPECT_EQ(platform::live_htp_models(), 1);
+        EXPECT_GT(platform::live_memory_blocks(), 0);
+        start(param);
+    }
+    Quietnet_Uninit(context_, param);
+    platform::set_htp_hangs(false);
+    while (platform::live_htp_models() + platform::live_memory_blocks() > 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    start(param);
+    Frame result = frame;
+    EXPECT_EQ(process(context_, param, result), KEL_NYXE_OK);
+    EXPECT_TRUE(result == expected);
+}
+
 // The tiles of one follow those of the other, and what ends one of them is nothing to the other.
 TEST_F(Unchanged, TakesTwoFramesAtOnce) {
     const QuietnetParam param = parameters(kWidth, kHeight);
