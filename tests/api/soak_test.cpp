@@ -3,6 +3,7 @@
 //
 //     soak_test [CAPTURES [FIRST]]    the same number is always the same capture
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -11,6 +12,7 @@
 #include <iterator>
 #include <limits>
 #include <random>
+#include <thread>
 
 #include "fixture.h"
 #include "qnnhtp/qnnhtp_test.h"
@@ -151,6 +153,14 @@ long entries(const char* directory) {
     return std::distance(std::filesystem::directory_iterator(directory), std::filesystem::directory_iterator());
 }
 
+// The system lists a thread for a little while after it was joined.
+bool threads_stay(long usual) {
+    constexpr int kTries = 1000;
+    for (int i = 0; i < kTries && entries("/proc/self/task") > usual; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return entries("/proc/self/task") > usual;
+}
+
 } // namespace
 
 int main(int count, char** words) {
@@ -175,6 +185,6 @@ int main(int count, char** words) {
         }
     if (usual_picture() != before) fault("a usual capture doesn't give the same picture any more");
     if (entries("/proc/self/fd") != files) fault("files stay open");
-    if (entries("/proc/self/task") != threads) fault("threads stay behind");
+    if (threads_stay(threads)) fault("threads stay behind");
     return faults == 0 ? 0 : 1;
 }
