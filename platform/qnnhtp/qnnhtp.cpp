@@ -41,6 +41,7 @@ bool fits(const HtpTensor* tensor, const Model& model) {
 } // namespace
 
 int KelHtpInit(std::int64_t, std::int64_t, std::int64_t, std::int64_t) {
+    g_hangs.wait(true);
     if (platform::htp_init_fault().strikes()) return kInitFailed;
     ++g_processes;
     return 0;
@@ -54,6 +55,7 @@ int KelHtpUninit(std::int64_t) {
 int KelHtpModelCreate(void** model, std::int32_t, const void* blob, std::int64_t bytes, std::int32_t) {
     if (model == nullptr) return kBadModel;
     *model = nullptr;
+    g_hangs.wait(true);
     if (platform::htp_create_fault().strikes()) return kBadModel;
     try {
         auto made = std::make_unique<Model>();

@@ -12,7 +12,7 @@ Fault& htp_execute_fault(); // the processor restarts: models that were made bef
 // Models made while this is set hand back what they get, at once: for tests that look at what happens around them.
 void set_htp_idle(bool idle);
 
-// While this is set, models that are run don't return.
+// While this is set, nothing returns that starts the runtime, makes a model or runs one.
 void set_htp_hangs(bool hangs);
 
 long live_htp_processes(); // calls of KelHtpInit without their KelHtpUninit

@@ -47,7 +47,7 @@ CaptureSession::~CaptureSession() {
 }
 
 int CaptureSession::init() {
-    const int runtime = quietnet::tensor_processor().KelHtpInit(0, 0, 0, 0);
+    const int runtime = quietnet::call_in_time([] { return quietnet::tensor_processor().KelHtpInit(0, 0, 0, 0); });
     runtime_ready_ = runtime == 0;
     if (!runtime_ready_) {
         PRAX_qv::notice("pictures are denoised without the tensor processor: its runtime did not start, code %d",

@@ -32,7 +32,6 @@ public:
 
 private:
     struct Model;
-    struct Call;
 
     std::shared_ptr<Model> model_;
 };

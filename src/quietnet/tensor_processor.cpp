@@ -1,13 +1,19 @@
 #include "quietnet/tensor_processor.h"
 
 #include <chrono>
+#include <exception>
+#include <future>
+#include <memory>
 #include <mutex>
+#include <thread>
 #include <utility>
 #include <vector>
 
 #include <dlfcn.h>
 
 #include "android/android_system.h"
+#include "base/guard.h"
+#include "base/log.h"
 #include "base/result.h"
 
 namespace nyxe::quietnet {
@@ -48,6 +54,27 @@ LateCalls& late_calls() {
     return calls;
 }
 
+struct Call {
+    std::function<int()> call;
+    std::promise<int> result = {};
+
+    void run() {
+        const int code = call();
+        call = nullptr;
+        result.set_value(code);
+    }
+};
+
+// Whether it returns within 5 s; a tile takes a few hundredths of one. Short waits add up to them, so that a process
+// that was frozen, or a phone that hardly gets to this, has more patience.
+bool returns(const std::future<int>& result) {
+    constexpr std::chrono::milliseconds kWait(100);
+    constexpr int kWaits = 50;
+    for (int i = 0; i < kWaits; ++i)
+        if (result.wait_for(kWait) == std::future_status::ready) return true;
+    return false;
+}
+
 } // namespace
 
 const TensorProcessor& tensor_processor() {
@@ -71,7 +98,30 @@ const TensorProcessor& tensor_processor() {
     return tensor_processor_hangs() ? kNone : entries;
 }
 
-void give_up_tensor_processor(std::future<int> call) { late_calls().add(std::move(call)); }
 bool tensor_processor_hangs() { return late_calls().any(); }
+
+int call_in_time(std::function<int()> work) {
+    if (tensor_processor_hangs()) return kUnavailable;
+    return guarded([&] {
+        std::shared_ptr<Call> call(new Call{std::move(work)});
+        std::future<int> result = call->result.get_future();
+        std::thread thread;
+        try {
+            thread = std::thread([call] { call->run(); });
+        } catch (const std::exception&) { // no thread, or no memory for it
+            call->run();
+            return result.get();
+        }
+        call = nullptr;
+        if (returns(result)) {
+            thread.join();
+            return result.get();
+        }
+        thread.detach();
+        PRAX_qv::notice("the tensor processor hangs: this process does without it until the call returns");
+        late_calls().add(std::move(result));
+        return int{kUnavailable};
+    });
+}
 
 } // namespace nyxe::quietnet

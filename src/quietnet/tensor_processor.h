@@ -1,7 +1,7 @@
 // The phone maker's runtime for networks on the tensor processor. Not every phone has one.
 #pragma once
 
-#include <future>
+#include <functional>
 
 #include "qnnhtp/qnnhtp.h"
 
@@ -19,8 +19,10 @@ struct TensorProcessor {
 // Loads the runtime when it is first asked for; it then stays.
 const TensorProcessor& tensor_processor();
 
-// There is none in this process until this call has returned: others might not return either.
-void give_up_tensor_processor(std::future<int> call);
+// Makes a call to the runtime, which may never return: after a few seconds it is given up with kUnavailable. Until it
+// has returned there is no tensor processor in this process, since others might not return either. `call` owns what it
+// uses, and lets go of it before anybody learns that it is back.
+int call_in_time(std::function<int()> call);
 bool tensor_processor_hangs();
 
 } // namespace nyxe::quietnet

@@ -13,6 +13,7 @@
 #include "base/result.h"
 #include "ostrel/ostrel_test.h"
 #include "qnnhtp/qnnhtp_test.h"
+#include "quietnet/tensor_processor.h"
 
 using namespace nyxe;
 
@@ -158,27 +159,32 @@ TEST_F(Unchanged, SurvivesRestartsOfTheTensorProcessor) {
 TEST_F(Unchanged, DoesWithoutTheTensorProcessorWhileItHangs) {
     const QuietnetParam param = parameters(600, 64);
     const Frame frame = random_frame(600, 64);
+    Frame usual = frame;
     start(param);
-    Frame expected = frame;
-    ASSERT_EQ(process(context_, param, expected), KEL_NYXE_OK);
-    platform::set_htp_hangs(true);
-    for (int camera = 0; camera < 2; ++camera) {
+    ASSERT_EQ(process(context_, param, usual), KEL_NYXE_OK);
+    for (const bool before_start : {false, true}) {
+        if (before_start) Quietnet_Uninit(context_, param);
+        platform::set_htp_hangs(true);
+        if (before_start) start(param);
+        for (int camera = 0; camera < 2; ++camera) {
+            Frame result = frame;
+            EXPECT_EQ(process(context_, param, result), KEL_NYXE_OK);
+            EXPECT_FALSE(result == usual); // a real network took over
+            Quietnet_Uninit(context_, param);
+            EXPECT_EQ(platform::live_htp_models(), before_start ? 0 : 1);
+            EXPECT_EQ(platform::live_memory_blocks() > 0, !before_start);
+            start(param);
+        }
+        Quietnet_Uninit(context_, param);
+        platform::set_htp_hangs(false);
+        while (quietnet::tensor_processor_hangs()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(platform::live_htp_models(), 0);
+        EXPECT_EQ(platform::live_memory_blocks(), 0);
+        start(param);
         Frame result = frame;
         EXPECT_EQ(process(context_, param, result), KEL_NYXE_OK);
-        EXPECT_FALSE(result == expected); // a real network took over
-        Quietnet_Uninit(context_, param);
-        EXPECT_EQ(platform::live_htp_models(), 1);
-        EXPECT_GT(platform::live_memory_blocks(), 0);
-        start(param);
+        EXPECT_TRUE(result == usual);
     }
-    Quietnet_Uninit(context_, param);
-    platform::set_htp_hangs(false);
-    while (platform::live_htp_models() + platform::live_memory_blocks() > 0)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    start(param);
-    Frame result = frame;
-    EXPECT_EQ(process(context_, param, result), KEL_NYXE_OK);
-    EXPECT_TRUE(result == expected);
 }
 
 // The tiles of one follow those of the other, and what ends one of them is nothing to the other.
