@@ -13,7 +13,7 @@ kernel void Knl_cut_pieces(global const short* lum, Shape shape, global const fl
     const int x = corners[2 * piece] - pieces.margin + column;
     const int y = corners[2 * piece + 1] - pieces.margin + row % side;
     const float2 move = pieces.moved ? vload2(x, flow + y * flow_shape.pitch) : 0.0f;
-    const float2 from = clamp((float2)(x, y) + move, 0.0f, (float2)(shape.cols - 2, shape.rows - 2));
+    const float2 from = clamp((float2)(x, y) + move, (float2)0.0f, (float2)(shape.cols - 2, shape.rows - 2));
     const int2 corner = convert_int2(from);
     const float2 part = from - convert_float2(corner);
     global const short* at = lum + corner.y * shape.pitch + corner.x;
