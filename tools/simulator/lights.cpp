@@ -43,16 +43,17 @@ public:
             for (int x = 0; x < truth.cols; ++x)
                 if (inside.at<std::uint8_t>(y, x) != 0 && truth.at<float>(y, x) < 1)
                     shown[step_of(truth.at<float>(y, x))].push_back(picture.at<float>(y, x));
-        for (std::size_t i = 0; i < kSteps; ++i)
-            levels_[i] = shown[i].size() >= kFew ? static_cast<float>(percentile(shown[i], 0.5))
-                         : i                     ? levels_[i - 1]
-                                                 : 0;
+        float level = 0;
+        for (std::size_t i = 0; i < kSteps; ++i) {
+            if (shown[i].size() >= kFew) level = static_cast<float>(percentile(shown[i], 0.5));
+            levels_[i] = level;
+        }
     }
 
     float at(float truth) const { return levels_[step_of(truth)]; }
 
 private:
-    static constexpr std::size_t kSteps = 16, kFew = 100; // fewer cells tell nothing
+    static constexpr std::size_t kSteps = 16, kFew = 100; // fewer cells tell nothing: the step before does
 
     static std::size_t step_of(float truth) {
         const float above = static_cast<float>(kSteps) + 2 * std::log2(std::max(truth, 1e-6f));
@@ -202,7 +203,7 @@ LightScore score_lights(const Picture& picture, const SimulatedCapture& capture,
     result.least = std::min(1.0, result.darkest / std::max(tone.at(1), 1e-3f));
     if (!whites.empty()) result.white = percentile(whites, 0.5);
     result.dull = cv::countNonZero(dull) / total;
-    result.ghosts = cv::countNonZero(ghosts) / std::max(1.0, double(cv::countNonZero(inside)));
+    result.ghosts = cv::countNonZero(ghosts) / std::max<double>(cv::countNonZero(inside), 1);
     result.worst = middle_of_largest(dull | ghosts);
     result.hue = hue_error(out, truth, result.lift);
     result.dotted = dotted(picture, light, capture.bayer, inside);
