@@ -75,6 +75,7 @@ struct Columns {
 void Columns::add(const ColumnMeans& darker, const ColumnMeans& brightest, float share) {
     constexpr int kReach = 32;       // columns that a hand moves between two frames
     constexpr float kMostLight = 80; // in the darker one
+    constexpr float kMostMore = 100; // than its share: beyond it a lamp has moved
     std::vector<float> changes;      // between strips, whose offsets are the same
     for (int i = 1; i < darker.strips(); i += 2)
         for (std::size_t x = 0; x < black.size(); x += 5)
@@ -83,8 +84,10 @@ void Columns::add(const ColumnMeans& darker, const ColumnMeans& brightest, float
     for (int i = 0; i < darker.strips(); ++i) {
         const float *dark = darker.strip(i), *own = brightest.strip(i);
         const std::vector<float> around = smooth(own, black.size(), kReach);
+        const std::vector<float> dark_around = smooth(dark, black.size(), kReach);
         for (std::size_t x = 0; x < black.size(); ++x) {
-            if (share * around[x] > kMostLight) continue;
+            const float light = share * around[x];
+            if (light > kMostLight || std::abs(dark_around[x] - light) > kMostMore) continue;
             const float edge = share * (own[x] - around[x]); // which may lie elsewhere in the darker one
             const float weight = 1 / (noise * noise + edge * edge + 1);
             weights[x] += weight;

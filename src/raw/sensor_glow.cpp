@@ -20,29 +20,65 @@ namespace {
 
 constexpr int kReach = 5; // blocks that are smoothed together
 
-// By how much the darkest exposure is brighter in each block than its share of the brightest one tells.
-cv::Mat light_without_source(const BlockMeans& darkest, const BlockMeans& brightest, float share, cv::Mat& known) {
-    constexpr float kMostLight = 40; // in the darkest exposure
-    constexpr float kDoubt = 1;      // of it: lamps flicker
-    cv::Mat more(darkest.rows, darkest.cols, CV_32FC1);
-    known.create(more.size(), CV_32FC1);
-    for (int y = 0; y < more.rows; ++y)
-        for (int x = 0; x < more.cols; ++x) {
-            const auto block = static_cast<std::size_t>(y * darkest.cols + x);
-            const float light = share * brightest.light(block);
-            const float found = (darkest.light(block) - light) / (1 - share), doubt = kDoubt * std::max(light, 0.0f);
-            const bool dark = light < kMostLight;
-            more.at<float>(y, x) = dark ? found - std::clamp(found, -doubt, doubt) : 0.0f;
-            known.at<float>(y, x) = dark ? 1.0f : 1e-3f;
-        }
-    cv::medianBlur(more, more, 5); // a light that the hand has moved is small beside a glow
-    return more;
-}
-
 cv::Mat smooth(const cv::Mat& values) {
     cv::Mat smoothed;
     cv::GaussianBlur(values, smoothed, {kReach, kReach}, 0, 0, cv::BORDER_REPLICATE);
     return smoothed;
+}
+
+// Where black lies in each block, as the darkest exposure shows it beside its share of the brightest one.
+struct Black {
+    Black(const BlockMeans& darkest, const BlockMeans& brightest, float share);
+
+    bool known(std::size_t block) const {
+        constexpr float kMostLight = 40;
+        return lights[block] < kMostLight;
+    }
+
+    std::vector<float> lights; // in the darkest exposure
+    std::vector<float> levels;
+    float even;  // where nothing glows; it may be higher than reported
+    float noise; // of samples and rows
+};
+
+Black::Black(const BlockMeans& darkest, const BlockMeans& brightest, float share) {
+    constexpr double kEven = 0.25; // of the dark blocks, at least
+    const auto cols = static_cast<std::size_t>(darkest.cols);
+    std::vector<float> dark, changes;
+    for (std::size_t block = 0; block < darkest.means.size(); ++block) {
+        lights.push_back(share * brightest.light(block));
+        levels.push_back((darkest.light(block) - lights.back()) / (1 - share));
+        if (!known(block)) continue;
+        dark.push_back(levels.back());
+        if (block >= cols && known(block - cols)) changes.push_back(std::abs(levels[block] - levels[block - cols]));
+    }
+    even = quantile(dark, kEven);
+    noise = 1.05f * median(changes);
+}
+
+// By how much black lies higher in each block than where nothing glows.
+cv::Mat find_glow(const Black& black, cv::Size size) {
+    constexpr float kDoubt = 1; // of the light: lamps flicker
+    constexpr int kRounds = 3;  // each finds some of the peak that the one before has levelled
+    cv::Mat higher(size, CV_32FC1, 0.0f), known(size, CV_32FC1, 1e-3f), glow(size, CV_32FC1, 0.0f);
+    for (std::size_t block = 0; block < black.levels.size(); ++block) {
+        if (!black.known(block)) continue;
+        const float more = black.levels[block] - black.even, doubt = kDoubt * std::max(black.lights[block], 0.0f);
+        higher.at<float>(static_cast<int>(block)) = more - std::clamp(more, -doubt, doubt);
+        known.at<float>(static_cast<int>(block)) = 1;
+    }
+    for (int round = 0; round < kRounds; ++round) {
+        cv::Mat rest = higher - glow;
+        cv::medianBlur(rest, rest, 5); // a light that the hand has moved is small beside a glow
+        glow += smooth(rest.mul(known)) / smooth(known);
+    }
+    glow = cv::max(glow, 0);
+    for (int x = 0; x < glow.cols; ++x) { // columns as a whole may have offsets of another kind
+        double least = 0;
+        cv::minMaxLoc(glow.col(x), &least);
+        glow.col(x) -= least;
+    }
+    return glow;
 }
 
 void subtract(const _tag_RAWImage& frame, const cv::Mat& glow, const BlockMeans& blocks) {
@@ -73,19 +109,15 @@ void subtract(const _tag_RAWImage& frame, const cv::Mat& glow, const BlockMeans&
 
 bool calm_sensor_glow(std::span<const _tag_RAWImage> frames, std::span<const BlockMeans> blocks) {
     constexpr float kLargestShare = 0.3f;
-    constexpr double kLeast = 24;
+    constexpr float kLeast = 24, kSure = 3; // deviations
     const _tag_RAWImage &darkest = frames.front(), &brightest = frames.back();
     const float share = share_of_light(darkest, brightest);
     if (!(share < kLargestShare)) return false;
-    cv::Mat known;
-    const cv::Mat more = light_without_source(blocks.front(), blocks.back(), share, known);
-    cv::Mat glow = smooth(more) / smooth(known);
-
-    std::vector<float> values(glow.begin<float>(), glow.end<float>());
-    glow = cv::max(glow - median(values), 0);
+    const Black black(blocks.front(), blocks.back(), share);
+    const cv::Mat glow = find_glow(black, {blocks.front().cols, blocks.front().rows});
     double most = 0;
     cv::minMaxLoc(glow, nullptr, &most);
-    if (most < kLeast) return false;
+    if (most < std::max(kLeast, kSure * black.noise)) return false;
     for (const _tag_RAWImage& frame : frames) subtract(frame, glow, blocks.front());
     return true;
 }

@@ -108,6 +108,33 @@ TEST(Preprocess, KeepsTheBlackLevelsThatTheCameraReports) {
     }
 }
 
+// Black is higher in the last corner of the sensor. The columns above it are as they should be.
+TEST(Preprocess, ACornerThatGlowsIsNotTakenForColumns) {
+    constexpr int kWidth = 1024, kHeight = 768, kCorner = 64;
+    double above[2], corner[2];
+    for (const int glows : {0, 1}) {
+        sim::SimulatedCapture capture = sim::simulate(sim::portrait_scene(kWidth, kHeight).dimmed(0.25f),
+                                                      {.exposures = {{-4}, {-2}, {}, {}, {}}, .sensor_gain = 16});
+        FrameSet set;
+        set.frames = capture.records();
+        for (const _tag_RAWImage& frame : set.frames)
+            for (int y = 0; y < kHeight; ++y)
+                for (int x = 0; x < kWidth; ++x)
+                    frame.view().at(x, y) += static_cast<std::uint16_t>(
+                        std::lround(glows * 20 * std::exp(-std::hypot(kWidth - x, kHeight - y) / 150)));
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        const _tag_RAWImage& frame = set.mf_frames[0];
+        const auto light = [&](int top) {
+            return cv::mean(as_mat(frame)(cv::Rect(kWidth - kCorner, top, kCorner, kCorner)))[0] - frame.black_level[0];
+        };
+        above[glows] = light(0);
+        corner[glows] = light(kHeight - kCorner);
+    }
+    EXPECT_NEAR(above[1], above[0], 10);
+    EXPECT_LT(corner[1] - corner[0], 100); // of 240
+}
+
 // The last rows of a frame may never arrive. In the dark a sensor with black at 0 gives rows like these.
 TEST(Preprocess, DoesWithoutTornFrames) {
     constexpr std::size_t kFirstOfBurst = 2, kNone = 99;

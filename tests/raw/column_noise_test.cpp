@@ -72,6 +72,16 @@ TEST(ColumnNoise, ColumnsLoseTheirOffsets) {
     }
 }
 
+TEST(ColumnNoise, ALampThatMovesAwayIsNoOffset) {
+    cv::Mat each = even();
+    cv::randn(each, 0, 25);
+    Capture capture(each, 20);
+    capture.samples[0](cv::Rect(500, 300, 40, 40)) += 900; // the others are taken later
+    EXPECT_TRUE(calm_column_noise(capture.frames, kFrames - 1));
+    EXPECT_NEAR(cv::mean(capture.samples[1].colRange(510, 530))[0],
+                kBlack + cv::mean(capture.shown.colRange(510, 530))[0], 8);
+}
+
 TEST(ColumnNoise, LeavesAnEvenSensorAndWhatTheSceneShows) {
     for (const double slats : {0, 20, 100}) {
         Capture capture(even(), slats);

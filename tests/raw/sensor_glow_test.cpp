@@ -13,18 +13,18 @@ namespace {
 constexpr int kWidth = 1024, kHeight = 768, kBlack = 1024;
 
 // A dark wall with a lamp, first with a sixteenth of the light; the hand moves by 20 samples. `glow` is added in the
-// last corner of both frames, and fades from there.
+// last corner of both frames, and fades from there. Black lies `offset` above what is reported.
 struct Capture {
     cv::Mat samples[2];
     std::vector<_tag_RAWImage> frames;
 
-    explicit Capture(double glow) {
+    explicit Capture(double glow, cv::Size lamp = {150, 100}, double offset = 0) {
         cv::theRNG().state = 3;
         for (int i = 0; i < 2; ++i) {
             cv::Mat exact(kHeight, kWidth, CV_64FC1);
-            cv::randn(exact, kBlack, 100);
+            cv::randn(exact, kBlack + offset, 100);
             exact += i == 0 ? 10 : 160;
-            exact(cv::Rect(200 + 20 * i, 300, 150, 100)) += i == 0 ? 2000 : 14000;
+            exact(cv::Rect({200 + 20 * i, 200}, lamp)) += i == 0 ? 2000 : 14000;
             for (int y = 0; y < kHeight; ++y)
                 for (int x = 0; x < kWidth; ++x)
                     exact.at<double>(y, x) += glow * std::exp(-std::hypot(kWidth - x, kHeight - y) / 150);
@@ -51,6 +51,13 @@ TEST(SensorGlow, LeavesTheDarkDark) {
 TEST(SensorGlow, LampsAreNone) {
     Capture capture(0);
     EXPECT_FALSE(capture.calm());
+}
+
+TEST(SensorGlow, BlackThatIsHigherBesideAWideWindowIsNone) {
+    for (const int width : {300, 600}) {
+        Capture capture(0, {width, 450}, 80);
+        EXPECT_FALSE(capture.calm()) << width;
+    }
 }
 
 } // namespace nyxe
