@@ -168,14 +168,15 @@ std::vector<int> common_offsets(const Columns& columns, const Offsets& found) {
 
 // An even sensor may have a few columns that glow. An edge of the scene may look like one, but less, and with its
 // neighbours.
-void add_glowing(const Offsets& found, std::vector<int>& offsets) {
-    constexpr float kGlow = 64, kAlone = 3;
+void add_glowing(const Columns& columns, const Offsets& found, std::vector<int>& offsets) {
+    constexpr float kGlow = 64, kAlone = 3, kSure = 5; // standard deviations
     const std::vector<float>& values = found.beside_others;
     for (std::size_t x = 2; x + 2 < values.size(); ++x) {
         float neighbours = 0;
         for (const std::size_t other : {x - 2, x - 1, x + 1, x + 2})
             neighbours = std::max(neighbours, std::abs(values[other]));
-        if (offsets[x] == 0 && std::abs(values[x]) > std::max(kGlow, kAlone * neighbours))
+        const float chance = kSure / std::sqrt(columns.weights[x]);
+        if (offsets[x] == 0 && std::abs(values[x]) > std::max({kGlow, kAlone * neighbours, chance}))
             offsets[x] = static_cast<int>(std::lround(values[x]));
     }
 }
@@ -189,7 +190,7 @@ bool calm_column_noise(std::span<const _tag_RAWImage> frames, int burst) {
         const Columns columns = measure(frames, darker, step);
         const Offsets found(columns);
         offsets = common_offsets(columns, found);
-        add_glowing(found, offsets);
+        add_glowing(columns, found, offsets);
         if (std::ranges::all_of(offsets, [](int offset) { return offset == 0; })) return false;
     }
     const int clipped = static_cast<int>(clipped_level(frames[0].depth));
