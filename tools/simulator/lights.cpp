@@ -145,9 +145,18 @@ double noise_beside_lights(const cv::Mat& picture, const cv::Mat& truth, const c
     return count > 0 ? std::sqrt(sum / count) : 0;
 }
 
-// Brightness changes slowly within a cell, whatever the tone: greens that differ more than in truth show as dots.
+// Whether a green sample is clearly brighter or darker than all four of the other kind around it.
+bool stands_out(const Picture& picture, const cv::Point& green) {
+    constexpr float kSeen = 0.12f;
+    const auto at = [&](int right, int down) { return picture.at(green.x + right, green.y + down); };
+    const auto [least, most] = std::minmax({at(-1, -1), at(1, -1), at(-1, 1), at(1, 1)});
+    return at(0, 0) < (1 - kSeen) * least || most < (1 - kSeen) * at(0, 0);
+}
+
+// Brightness changes slowly within a cell, whatever the tone: a green that stands out where both are alike in truth is
+// a dot. Beside an edge, which is never quite sharp, it differs from some of its neighbours only.
 double dotted(const Picture& picture, const cv::Mat& truth, int bayer, const cv::Mat& inside) {
-    constexpr float kBright = 0.7f, kEven = 0.05f, kSeen = 0.12f;
+    constexpr float kBright = 0.7f, kEven = 0.05f;
     const int first = bayer == ZBP_RGGB || bayer == ZBP_BGGR ? 1 : 0; // the column of the upper green
     int bright = 0, dots = 0;
     for (int y = 0; y < inside.rows; ++y)
@@ -155,9 +164,8 @@ double dotted(const Picture& picture, const cv::Mat& truth, int bayer, const cv:
             const cv::Point upper(2 * x + first, 2 * y), lower(2 * x + 1 - first, 2 * y + 1);
             const float real = truth.at<float>(upper), other = truth.at<float>(lower);
             if (inside.at<std::uint8_t>(y, x) == 0 || real < kBright || std::abs(real - other) > kEven * real) continue;
-            const float shown = picture.at(upper.x, upper.y), beside = picture.at(lower.x, lower.y);
             ++bright;
-            dots += std::abs(shown - beside) > kSeen * std::max(shown, beside);
+            dots += stands_out(picture, upper) || stands_out(picture, lower);
         }
     return static_cast<double>(dots) / std::max(bright, 1);
 }

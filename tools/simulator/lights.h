@@ -15,7 +15,7 @@ struct LightScore {
 
     double ghosts = 0;    // lights where there are none, as a share of the picture
     double hue = 0;       // error of the colours of 9 in 10 unclipped places, in stops of R or B against G
-    double dotted = 0;    // the share of what is bright in which the two greens of a cell disagree: it has a grid
+    double dotted = 0;    // the share of what is bright in which single green samples stand out: it has a grid
     cv::Point worst = {}; // the middle of the largest fault among the lights
 
     double lift = 0; // how many stops the picture is brighter than the single frame: median over the unclipped places

@@ -58,6 +58,11 @@ public:
         each_area([&](int x, int y) {
             if (at(x, y).cells > 0) rewrite_area(x, y, samples);
         });
+        // One after the other: each reads the other one's samples alone.
+        for (const int green : {green_, other_green_})
+            each_area([&](int x, int y) {
+                if (at(x, y).cells > 0) calm_greens(x, y, green, samples);
+            });
     }
 
 private:
@@ -163,6 +168,23 @@ private:
             for (int i = 0; i < 4; ++i)
                 samples.at<std::uint16_t>(y + i / 2, x + i % 2) =
                     static_cast<std::uint16_t>(std::clamp(light[i], 0.0f, white));
+        });
+    }
+
+    // A green sample that stands out from all others around it is a dot, as far as noise explains it.
+    void calm_greens(int column, int row, int green, cv::Mat& samples) const {
+        constexpr float kMostNoise = 2; // deviations
+        each_highlight(column, row, [&](int left, int top, Cell) {
+            const int x = left + green % 2, y = top + green / 2;
+            if (x == 0 || y == 0 || x + 1 == samples.cols || y + 1 == samples.rows) return;
+            const auto *above = samples.ptr<std::uint16_t>(y - 1) + x, *below = samples.ptr<std::uint16_t>(y + 1) + x;
+            const auto [least, most] = std::minmax({above[-1], above[1], below[-1], below[1]});
+            auto& sample = samples.at<std::uint16_t>(y, x);
+            const int fitting = std::clamp(sample, least, most);
+            if (fitting == sample) return;
+            const float noise = std::sqrt(noise_of(Cell{} + darker_.gain * static_cast<float>(fitting))[0]);
+            const int allowed = static_cast<int>(kMostNoise * noise / darker_.gain);
+            sample = static_cast<std::uint16_t>(sample + std::clamp(fitting - sample, -allowed, allowed));
         });
     }
 

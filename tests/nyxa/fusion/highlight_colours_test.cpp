@@ -82,4 +82,20 @@ TEST(HighlightColours, KeepWhatIsNoNoise) {
     }
 }
 
+// Both greens see the same light: they differ by noise, and by more than that on a fine line alone.
+TEST(HighlightColours, HaveNoGridOfGreens) {
+    const Light lamp = {3, 2.5f, 2.5f, 2};
+    const cv::Mat bright = expose(lamp, lamp, 1, 1e6f);
+    const float noise = kWhite * kDimmer / 1600;
+    const auto calmed = [&](float difference) {
+        const Light shown = {3, 2.5f * difference, 2.5f, 2};
+        cv::Mat dark = expose(shown, shown, 1 / kDimmer, 1e6f);
+        calm_highlight_colours({dark, kDimmer, 14}, {bright, 1, 14}, {1e9f, noise, noise}, ZBP_RGGB, dark);
+        return static_cast<float>(dark.at<std::uint16_t>(60, 61)) / dark.at<std::uint16_t>(61, 60);
+    };
+    EXPECT_NEAR(calmed(0.85f), 1, 0.02f);
+    EXPECT_NEAR(calmed(1.15f), 1, 0.02f);
+    EXPECT_GT(calmed(3), 2);
+}
+
 } // namespace nyxe
