@@ -12,7 +12,7 @@ struct LightNoise {
 };
 
 // What is clipped in one colour is often known in the others: then the darker exposure only has to tell how much of the
-// clipped one belongs to them, and it does so for a whole light at once. `calmed`, which may be its own samples,
+// clipped one belongs to them, and it does so for a whole light at once. `calmed`, its own samples or a copy of them,
 // receives the highlights that way, as far as they differ by no more than noise; the rest is left alone.
 void calm_highlight_colours(const Exposure& darker, const Exposure& brighter, const LightNoise& noise, int bayer,
                             cv::Mat& calmed);

@@ -43,8 +43,8 @@ enum class FusionResult {
 };
 
 // Fuses the merged reference with them and tone-maps the result into `output`, a 16-bit matrix of its size. However
-// much has moved, the picture is equally bright. `darker` may be empty where none of them can show. `fused` is memory
-// to work in: a 32-bit matrix of that size, which is made when it isn't there.
+// much has moved, the picture is equally bright. `darker` may be empty where none of them can show; its samples are
+// used up. `fused` is memory to work in: a 32-bit matrix of that size, which is made when it isn't there.
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
                                     const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& fused,
                                     cv::Mat& output);
