@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "nyxa/deghost/exposure_differences.h"
 #include "nyxa/deghost/masks.h"
+#include "nyxa/deghost/passing.h"
 #include "nyxa/deghost/windows.h"
 
 namespace nyxe {
@@ -156,6 +157,7 @@ GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const 
     GhostMasks masks;
     cv::resize(ghosts | faint_ghosts(differences.faint, reference), masks.ghosts, full, 0, 0, cv::INTER_LINEAR);
     masks.moved = masks.ghosts.clone();
+    masks.passing = find_passing(exposures) | (masks.ghosts > 0);
     cv::resize(select_bright_regions(ghosts, reference, bright, share), masks.bright_ghosts, full, 0, 0,
                cv::INTER_LINEAR);
     return masks;

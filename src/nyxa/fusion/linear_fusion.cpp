@@ -91,11 +91,13 @@ void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker
 ToneMap find_tone(const AlignedBracket& bracket, const _tag_RAWImage& merged, float range, const effect_param& tuning,
                   const cv::Mat& fused) {
     const FaceLight& face = bracket.people.light;
+    const cv::Mat& passing = bracket.masks.passing;
+    const bool face_passes = !passing.empty() && share_set(passing(face.place)) > 0.5f;
     const ToneChoice tone =
-        choose_tone({bracket.reference().gray, bracket.masks.moved, merged.totalGain, merged.adrc_gain, merged.luxIndex,
-                     bracket.people.any, face.luminance, face.size, face.gain},
+        choose_tone({bracket.reference().gray, passing, merged.totalGain, merged.adrc_gain, merged.luxIndex,
+                     bracket.people.any, face.luminance, face.size, face.gain, face_passes},
                     tuning);
-    const cv::Mat weights = bracket.masks.moved.empty() ? cv::Mat() : weigh_still(bracket.masks.moved, 0);
+    const cv::Mat weights = passing.empty() ? cv::Mat() : weigh_still(passing, 0);
     return Single_Raw_HDR(fused, merged.bayer, bracket.people.mask,
                           {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight,
                            tone.face_gamma, weights});

@@ -30,7 +30,7 @@ struct Brightness {
 Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
     std::array<float, 256> count{};
     const cv::Mat weights =
-        moved.empty() ? cv::Mat::ones(thumbnail.size(), CV_32FC1) : weigh_still(moved, moved.cols / 32);
+        moved.empty() ? cv::Mat::ones(thumbnail.size(), CV_32FC1) : weigh_still(moved, moved.cols / 96);
     for (int y = 0; y < thumbnail.rows; ++y) {
         const auto* row = thumbnail.ptr<std::uint8_t>(y);
         const auto* weight = weights.ptr<float>(y);
@@ -52,17 +52,18 @@ Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
 // What is hidden may be darker or brighter than what shows. Half of a scene tells enough. With less of it the offset
 // comes nearer to what suits most nights, until those who hide it are the scene.
 float expect_usual_night(float offset, float hidden) {
-    constexpr float kUsualNight = 0.65f;
-    constexpr float kDoubt = 0.4f; // at most, when a quarter shows
+    constexpr float kUsualNight = 0.38f;
+    constexpr float kDoubt = 0.6f; // at most, when a quarter shows
     const float doubt = kDoubt * std::max(1 - 4 * std::abs(hidden - 0.75f), 0.0f);
     return offset + doubt * (kUsualNight - offset);
 }
 
 // Someone who is photographed decides how bright the picture becomes, faces in the distance don't: they are found in
-// one shot and not in the next.
+// one shot and not in the next. Who passes has to be closer yet to be the one who is photographed.
 float weigh_faces(const SceneLight& light) {
     constexpr float kFar = 0.06f, kClose = 0.16f; // shares of the picture's side
-    return light.faces ? std::clamp((light.face_size - kFar) / (kClose - kFar), 0.0f, 1.0f) : 0.0f;
+    const float far = light.face_passes ? kClose : kFar;
+    return light.faces ? std::clamp((light.face_size - far) / (kClose - kFar), 0.0f, 1.0f) : 0.0f;
 }
 
 float base_offset(const Brightness& scene, const SceneLight& light) {

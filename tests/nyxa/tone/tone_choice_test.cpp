@@ -65,6 +65,9 @@ TEST(ToneChoice, OnlyCloseFacesDecide) {
     };
     EXPECT_EQ(offset(true, 0.05f), offset(false, 0));
     EXPECT_GT(offset(true, 0.2f), offset(false, 0) + 0.2f);
+    light.face_passes = true;
+    EXPECT_EQ(offset(true, 0.12f), offset(false, 0));
+    EXPECT_GT(offset(true, 0.3f), offset(false, 0) + 0.2f);
 }
 
 } // namespace
