@@ -9,7 +9,7 @@
 
 namespace nyxe {
 
-GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float eps, int border) {
+GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float eps, int border, cv::Size size) {
     constexpr float kSteepest = 32;
     const auto average = [&](const cv::Mat& image, cv::Mat& mean) {
         cv::boxFilter(image, mean, CV_32F, {2 * r + 1, 2 * r + 1}, {-1, -1}, true, border);
@@ -18,17 +18,19 @@ GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float ep
     parallel_each(4, [&](int i) {
         cv::Mat product;
         if (i >= 2) cv::multiply(I, i == 2 ? I : p, product, 1, CV_32F);
-        average(i == 0 ? I : i == 1 ? p : product, means[i]);
+        cv::Mat plane = i == 0 ? I : i == 1 ? p : product;
+        if (!size.empty()) cv::resize(plane, plane, size, 0, 0, cv::INTER_AREA);
+        average(plane, means[i]);
     });
-    GuidedModel model = {cv::Mat(I.size(), CV_32FC1), cv::Mat(I.size(), CV_32FC1)};
-    parallel_rows(I.rows, I.cols, [&](int y) {
+    GuidedModel model = {cv::Mat(means[0].size(), CV_32FC1), cv::Mat(means[0].size(), CV_32FC1)};
+    parallel_rows(model.a.rows, model.a.cols, [&](int y) {
         const auto* i = means[0].ptr<float>(y);
         const auto* q = means[1].ptr<float>(y);
         const auto* ii = means[2].ptr<float>(y);
         const auto* iq = means[3].ptr<float>(y);
         auto* a = model.a.ptr<float>(y);
         auto* b = model.b.ptr<float>(y);
-        for (int x = 0; x < I.cols; ++x) {
+        for (int x = 0; x < model.a.cols; ++x) {
             const float variance = std::max(ii[x] - i[x] * i[x], 0.0f);
             a[x] = std::clamp((iq[x] - i[x] * q[x]) / (variance + eps), -kSteepest, kSteepest);
             b[x] = q[x] - i[x] * a[x];

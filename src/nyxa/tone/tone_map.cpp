@@ -169,11 +169,10 @@ ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float mos
             gain.at<float>(y, x) = std::max(fast_log2(std::max(wanted, kBlack)) - level.at<float>(y, x), 0.0f);
         }
     });
-    const cv::Size reduced(std::min(kColumns, level.cols),
-                           std::max(std::min(kColumns, level.cols) * level.rows / level.cols, 1));
-    cv::resize(level, level, reduced, 0, 0, cv::INTER_AREA);
-    cv::resize(gain, gain, reduced, 0, 0, cv::INTER_AREA);
-    const GuidedModel model = fit_guided_model(level, gain, kRadius, kFlat);
+    // All of the picture counts. In a smaller one thin lights would blend with the dark around them and lose theirs.
+    const int columns = std::min(kColumns, level.cols);
+    const cv::Size size(columns, std::max(columns * level.rows / level.cols, 1));
+    const GuidedModel model = fit_guided_model(level, gain, kRadius, kFlat, cv::BORDER_REFLECT_101, size);
     return {model.a, model.b, most_gain};
 }
 

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "base/bayer.h"
+#include "base/tone_tables.h"
 
 namespace nyxe {
 
@@ -27,15 +28,16 @@ cv::Mat mapped(const cv::Mat& frame, const ToneMap& map) {
 
 } // namespace
 
-TEST(ToneMap, WhiteReachesWhiteAndNothingElseDoes) {
+TEST(ToneMap, LightRisesToWhite) {
     for (const float at_white : {0.0f, 0.5f, 3.0f, 6.0f}) {
         cv::Mat steps(16, 64, CV_32SC1);
         for (int i = 0; i < 16; ++i) steps.colRange(4 * i, 4 * i + 4) = cv::Scalar((i + 1) * (kWhite / 16) - (i == 15));
+        steps.colRange(0, 4) = cv::Scalar(kWhite / 1000);
         const cv::Mat output = mapped(steps, map_with(at_white));
         EXPECT_GT(output.at<std::uint16_t>(8, 62), 0.99 * 16383) << at_white;
         for (int i = 1; i < 16; ++i)
             EXPECT_GE(output.at<std::uint16_t>(8, 4 * i + 2), output.at<std::uint16_t>(8, 4 * i - 2)) << at_white;
-        EXPECT_LT(output.at<std::uint16_t>(8, 2), 0.99 * 16383) << at_white;
+        EXPECT_LT(output.at<std::uint16_t>(8, 2), 0.1 * 16383) << at_white;
     }
 }
 
@@ -47,6 +49,34 @@ TEST(ToneMap, ColoursStopAtWhite) {
     const cv::Mat output = mapped(red, map_with(3));
     EXPECT_EQ(output.at<std::uint16_t>(8, 32), 16383);
     EXPECT_LT(output.at<std::uint16_t>(8, 33), 2000);
+}
+
+// Far above what the picture shows white, lights of every colour shine as gray ones do, and those reach white.
+TEST(ToneMap, LightsOfAllColoursShine) {
+    for (const cv::Vec3i& colour :
+         {cv::Vec3i(1, 1, 1), {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 0, 1}, {1, 1, 0}, {0, 1, 1}}) {
+        cv::Mat light(16, 64, CV_32SC1);
+        for (int y = 0; y < light.rows; ++y)
+            for (int x = 0; x < light.cols; ++x) light.at<int>(y, x) = colour[y % 2 + x % 2] * kWhite / 4;
+        double brightest = 0;
+        cv::minMaxLoc(mapped(light, map_with(3)), nullptr, &brightest);
+        EXPECT_GT(brightest, 0.98 * 16383) << colour;
+    }
+}
+
+// Letters of light are thinner than the areas that the map tells apart.
+TEST(ToneMap, ThinLightsGetTheirOwnGain) {
+    constexpr float kDark = -12, kGainOfDark = 5, kLight = -4.5f, kGainOfLight = 3.5f; // in stops
+    cv::Mat luminance(384, 512, CV_32FC1), picture(384, 512, CV_16SC1);
+    const auto draw = [&](int x, float level, float gain) {
+        const auto linear = static_cast<std::size_t>(std::lround(1023 * std::exp2(level + gain)));
+        luminance.col(x) = cv::Scalar(std::exp2(level));
+        picture.col(x) = cv::Scalar(dro_gamma_lut()[linear] / 16);
+    };
+    for (int x = 0; x < luminance.cols; ++x) x % 8 < 2 ? draw(x, kLight, kGainOfLight) : draw(x, kDark, kGainOfDark);
+    const cv::Mat light(192, 256, CV_32SC1, cv::Scalar(kWhite * std::exp2(kLight)));
+    const cv::Mat output = mapped(light, fit_tone_map(luminance, picture, 64));
+    EXPECT_NEAR(std::log2(output.at<std::uint16_t>(96, 128) / 16383.0), kLight + kGainOfLight, 0.3);
 }
 
 // An edge through the middle of the Bayer cells must not leave bright samples brighter, and dark ones darker, than
