@@ -46,6 +46,7 @@ cv::Mat without_moved(const cv::Mat& picture, const cv::Mat& weights, float lamp
     // In the middle of a crowd there may be more light than at its rim: who hides it counts a little, but not as a
     // lamp.
     constexpr float kLeast = 0.05f, kMost = 6;
+    if (cv::countNonZero(weights < 1) == 0) return picture;
     cv::Mat share;
     cv::resize(weights, share, picture.size(), 0, 0, cv::INTER_LINEAR);
     const cv::Mat lamps = picture > lamp;
