@@ -21,13 +21,15 @@ constexpr int kPlaces = kPeriod * kPeriod;
 // the scene shows evens out.
 std::vector<float> differences(const _tag_RAWImage& frame) {
     constexpr int kEnough = 100; // samples of a place
+    constexpr int kRows = 12;    // that are read of it, in large frames
     const std::uint32_t* black = frame.black_level;
     const int dark = static_cast<int>(*std::max_element(black, black + 4)), white = 1 << frame.depth;
     const int least = 4 * (dark + white / 64), most = 4 * (white - white / 8); // noise and clipped samples tell nothing
+    const int step = kPeriod * std::max(frame.height / kPeriod / kRows, 2);
     std::vector<float> shares(kPlaces);
     parallel_each(kPeriod, [&](int down) {
         int count[kPeriod] = {}, more[kPeriod] = {}, light[kPeriod] = {};
-        for (int y = down < 2 ? down + kPeriod : down; y + 2 < frame.height; y += 2 * kPeriod) { // half are enough
+        for (int y = down < 2 ? down + kPeriod : down; y + 2 < frame.height; y += step) {
             const std::uint16_t *above = frame.view().row(y - 2), *row = frame.view().row(y),
                                 *below = frame.view().row(y + 2);
             for (int left = kPeriod; left + kPeriod + 2 < frame.width; left += kPeriod)

@@ -48,12 +48,14 @@ public:
     void calm(cv::Mat& samples) {
         constexpr int kRounds = 3;
         each_area([&](int x, int y) { at(x, y) = read_area(x, y); });
+        std::vector<Cell> calmer(areas_.size());
         for (int round = 0; round < kRounds; ++round) {
-            std::vector<Area> calmer = areas_;
             each_area([&](int x, int y) {
-                if (at(x, y).cells > 0) calmer[index(x, y)].light = light_around(x, y, round);
+                if (at(x, y).cells > 0) calmer[index(x, y)] = light_around(x, y, round);
             });
-            areas_.swap(calmer);
+            each_area([&](int x, int y) {
+                if (at(x, y).cells > 0) at(x, y).light = calmer[index(x, y)];
+            });
         }
         each_area([&](int x, int y) {
             if (at(x, y).cells > 0) rewrite_area(x, y, samples);
@@ -105,8 +107,20 @@ private:
         return sure;
     }
 
+    // Few areas have any.
+    bool has_highlights(int column, int row) const {
+        const int left = kSide * column, width = std::min(kSide, darker_.samples.cols - left);
+        std::uint16_t most = 0;
+        for (int y = kSide * row; y < std::min(kSide * (row + 1), darker_.samples.rows); ++y) {
+            const auto* samples = brighter_.samples.ptr<std::uint16_t>(y) + left;
+            for (int x = 0; x < width; ++x) most = std::max(most, samples[x]);
+        }
+        return brighter_.gain * static_cast<float>(most) > highlight_;
+    }
+
     Area read_area(int column, int row) const {
         Area area;
+        if (!has_highlights(column, row)) return area;
         each_highlight(column, row, [&](int x, int y, Cell seen) {
             area.seen += seen;
             area.light += cell(darker_, x, y);
