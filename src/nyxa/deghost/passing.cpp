@@ -1,11 +1,11 @@
 #include "nyxa/deghost/passing.h"
 
 #include <algorithm>
-#include <cstddef>
 #include <cstdint>
 
 #include <opencv2/imgproc.hpp>
 
+#include "base/median.h"
 #include "nyxa/deghost/exposure_differences.h"
 #include "nyxa/deghost/masks.h"
 #include "registration/align.h"
@@ -25,13 +25,6 @@ cv::Mat calm(const cv::Mat& thumbnail) {
     return small;
 }
 
-int median(const cv::Mat& levels) {
-    std::vector<std::uint8_t> sorted(levels.begin<std::uint8_t>(), levels.end<std::uint8_t>());
-    const auto middle = sorted.begin() + static_cast<std::ptrdiff_t>(sorted.size() / 2);
-    std::nth_element(sorted.begin(), middle, sorted.end());
-    return *middle;
-}
-
 // Where the exposure differs by more than its noise, and bright places by more than dark ones.
 cv::Mat find_differing(const AlignedExposure& exposure, const cv::Mat& reference) {
     constexpr double kLeast = 2.5, kNoise = 3; // gray levels, medians
@@ -40,8 +33,9 @@ cv::Mat find_differing(const AlignedExposure& exposure, const cv::Mat& reference
     cv::Mat then = calm(exposure.matched), difference;
     calcHistMatchLut(then, scene); // noise made its thumbnail flatter
     cv::absdiff(then, scene, difference);
+    std::vector<std::uint8_t> differences(difference.begin<std::uint8_t>(), difference.end<std::uint8_t>());
     cv::Mat limit;
-    scene.convertTo(limit, CV_32F, kOfBright, std::max(kLeast, kNoise * median(difference)));
+    scene.convertTo(limit, CV_32F, kOfBright, std::max(kLeast, kNoise * median(differences)));
     difference.convertTo(difference, CV_32F);
     cv::Mat differing = difference > limit;
     open_mask_cross(differing, 1);

@@ -151,33 +151,6 @@ private:
     EnlargedPlane<float> offsets_;
 };
 
-} // namespace
-
-ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float most_gain) {
-    constexpr int kColumns = 64;
-    constexpr int kRadius = 8; // an area is a quarter of the picture wide
-    constexpr float kFlat = 1; // squared stops: areas with less variance get one gain
-    const ToneTable& linear = dro_degamma_lut();
-    cv::Mat level(luminance.size(), CV_32FC1);
-    cv::Mat gain(luminance.size(), CV_32FC1);
-    parallel_rows(luminance.rows, luminance.cols, [&](int y) {
-        const auto* from = luminance.ptr<float>(y);
-        const auto* to = picture.ptr<std::int16_t>(y);
-        for (int x = 0; x < luminance.cols; ++x) {
-            const float wanted = static_cast<float>(linear[static_cast<std::size_t>(to[x])]) / 4095;
-            level.at<float>(y, x) = fast_log2(std::max(from[x], kBlack));
-            gain.at<float>(y, x) = std::max(fast_log2(std::max(wanted, kBlack)) - level.at<float>(y, x), 0.0f);
-        }
-    });
-    // All of the picture counts. In a smaller one thin lights would blend with the dark around them and lose theirs.
-    const int columns = std::min(kColumns, level.cols);
-    const cv::Size size(columns, std::max(columns * level.rows / level.cols, 1));
-    const GuidedModel model = fit_guided_model(level, gain, kRadius, kFlat, cv::BORDER_REFLECT_101, size);
-    return {model.a, model.b, most_gain};
-}
-
-namespace {
-
 // The gain of samples that lie a quarter of a cell nearer to a neighbour. Beyond an edge that says nothing.
 float towards(float gain, float neighbour, float share) {
     constexpr float kEdge = 0.7f;
@@ -202,6 +175,29 @@ void gains_of_samples(const CellGains::Row& row, const CellGains::Row& beside, s
 }
 
 } // namespace
+
+ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float most_gain) {
+    constexpr int kColumns = 64;
+    constexpr int kRadius = 8; // an area is a quarter of the picture wide
+    constexpr float kFlat = 1; // squared stops: areas with less variance get one gain
+    const ToneTable& linear = dro_degamma_lut();
+    cv::Mat level(luminance.size(), CV_32FC1);
+    cv::Mat gain(luminance.size(), CV_32FC1);
+    parallel_rows(luminance.rows, luminance.cols, [&](int y) {
+        const auto* from = luminance.ptr<float>(y);
+        const auto* to = picture.ptr<std::int16_t>(y);
+        for (int x = 0; x < luminance.cols; ++x) {
+            const float wanted = static_cast<float>(linear[static_cast<std::size_t>(to[x])]) / 4095;
+            level.at<float>(y, x) = fast_log2(std::max(from[x], kBlack));
+            gain.at<float>(y, x) = std::max(fast_log2(std::max(wanted, kBlack)) - level.at<float>(y, x), 0.0f);
+        }
+    });
+    // All of the picture counts. In a smaller one thin lights would blend with the dark around them and lose theirs.
+    const int columns = std::min(kColumns, level.cols);
+    const cv::Size size(columns, std::max(columns * level.rows / level.cols, 1));
+    const GuidedModel model = fit_guided_model(level, gain, kRadius, kFlat, cv::BORDER_REFLECT_101, size);
+    return {model.a, model.b, most_gain};
+}
 
 void apply_tone_map(const cv::Mat& frame, int bayer, const ToneMap& map, cv::Mat& output, int output_bits) {
     const auto white = static_cast<float>((1 << output_bits) - 1);
