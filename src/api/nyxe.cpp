@@ -1,6 +1,7 @@
 // The exported functions. Each turns the caller's handle into its session; no exception leaves them.
 #include <memory>
 
+#include "api/exit.h"
 #include "api/input_check.h"
 #include "api/open_contexts.h"
 #include "api/settings.h"
@@ -37,6 +38,7 @@ std::int32_t KEL_NYXE_Init(void** handle, std::int32_t camera_mode, std::int32_t
     return guarded([&]() -> int {
         if (handle == nullptr) return NYXE_REFUSE("no place for the handle");
         *handle = nullptr;
+        [[maybe_unused]] static const bool once = stop_captures_at_exit();
         const bool bypass = bypass_requested();
         if (!bypass && camera_state != 3) return NYXE_REFUSE("camera state %d", camera_state);
         if (!bypass && camera_mode_or(camera_mode) <= 0)

@@ -1,5 +1,7 @@
 #include "api/open_contexts.h"
 
+#include <vector>
+
 namespace nyxe {
 
 bool Context::enter() {
@@ -30,6 +32,14 @@ bool Context::close() {
     return true;
 }
 
+void Context::stop(std::chrono::steady_clock::time_point deadline) {
+    std::unique_lock guard(lock_);
+    const bool closed = std::exchange(closing_, true);
+    if (!busy_ || user_ == std::this_thread::get_id()) return;
+    if (!closed) session_->stop();
+    left_.wait_until(guard, deadline, [&] { return !busy_; });
+}
+
 OpenContexts& OpenContexts::instance() {
     // Never destroyed: a context that is still open when the process ends must not run into what is gone by then.
     static auto& contexts = *new OpenContexts;
@@ -39,6 +49,7 @@ OpenContexts& OpenContexts::instance() {
 void* OpenContexts::add(std::unique_ptr<Session> session) {
     auto context = std::make_shared<Context>(std::move(session));
     const std::lock_guard guard(lock_);
+    if (stopped_) context->stop({});
     void* handle = reinterpret_cast<void*>(++last_handle_);
     contexts_[handle] = std::move(context);
     return handle;
@@ -53,6 +64,18 @@ std::shared_ptr<Context> OpenContexts::find(void* handle) {
 void OpenContexts::forget(void* handle) {
     const std::lock_guard guard(lock_);
     contexts_.erase(handle);
+}
+
+void OpenContexts::stop_all() {
+    constexpr std::chrono::seconds kPatience{2}; // for a driver that hangs, say
+    std::vector<std::shared_ptr<Context>> open;
+    {
+        const std::lock_guard guard(lock_);
+        stopped_ = true;
+        for (const auto& [handle, context] : contexts_) open.push_back(context);
+    }
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
+    for (const auto& context : open) context->stop(deadline);
 }
 
 } // namespace nyxe

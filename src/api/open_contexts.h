@@ -2,6 +2,7 @@
 // may come from several threads and in any order.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <map>
@@ -33,6 +34,10 @@ public:
     // already, and within a callback: that call would wait for itself.
     bool close();
 
+    // The same for a process that ends, but whoever still uses the session finds it, and nobody waits beyond
+    // `deadline`.
+    void stop(std::chrono::steady_clock::time_point deadline);
+
 private:
     bool enter();
     void leave();
@@ -56,8 +61,12 @@ public:
     std::shared_ptr<Context> find(void* handle);
     void forget(void* handle);
 
+    // Ends the captures at work, since the process does: what they stand on is about to go. New ones are refused.
+    void stop_all();
+
 private:
     std::mutex lock_;
+    bool stopped_ = false;
     std::uintptr_t last_handle_ = 0;
     std::map<void*, std::shared_ptr<Context>> contexts_; // by handle
 };

@@ -77,14 +77,28 @@ bool loop_of_others() {
     _exit(good ? 0 : 1);
 }
 
+std::atomic<int> threads_with_captures = 0;
+
+// What OpenCV's loops stand on is destroyed like this.
+struct NeededByCaptures {
+    ~NeededByCaptures() {
+        for (int i = 0; i < 1000 && threads_with_captures > 0; ++i) // the captures are over, their threads nearly
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (threads_with_captures > 0) _exit(3);
+    }
+};
+
 [[noreturn]] void exit_within_captures(int milliseconds) {
     lose_patience_after(120);
+    static const NeededByCaptures needed;
     const Client client;
     if (!client.takes_picture()) _exit(2);
     for (int i = 0; i < 2; ++i)
         std::thread([=] {
+            ++threads_with_captures;
             while (client.takes_picture()) {
             }
+            --threads_with_captures;
         }).detach();
     std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     std::exit(0);
