@@ -81,6 +81,35 @@ cv::Mat find_glow(const Black& black, cv::Size size) {
     return glow;
 }
 
+// Electronics lie beside the sensor, so it glows most at an edge. What is brightest further in is a light.
+bool begins_at_edge(const cv::Mat& glow) {
+    constexpr int kEdge = 8; // a share of the frame
+    cv::Point peak;
+    cv::minMaxLoc(glow, nullptr, nullptr, nullptr, &peak);
+    const int x = std::min(peak.x, glow.cols - 1 - peak.x), y = std::min(peak.y, glow.rows - 1 - peak.y);
+    return kEdge * x < glow.cols || kEdge * y < glow.rows;
+}
+
+// A light that has changed since the darkest frame was taken, such as fireworks, is not as strong in the middle
+// exposure as a glow would be.
+bool glows_alike(const cv::Mat& glow, const Black& black, const BlockMeans& middle, const BlockMeans& brightest,
+                 float share) {
+    constexpr double kLeast = 0.5, kMost = 2; // of the glow
+    double blocks = 0, found = 0, expected = 0, product = 0, square = 0;
+    for (std::size_t block = 0; block < middle.means.size(); ++block) {
+        if (!black.known(block)) continue;
+        const double strength = glow.at<float>(static_cast<int>(block));
+        const double level = (middle.light(block) - share * brightest.light(block)) / (1 - share);
+        blocks += 1;
+        found += level;
+        expected += strength;
+        product += strength * level;
+        square += strength * strength;
+    }
+    const double variance = square - expected * expected / blocks, alike = product - expected * found / blocks;
+    return alike > kLeast * variance && alike < kMost * variance;
+}
+
 void subtract(const _tag_RAWImage& frame, const cv::Mat& glow, const BlockMeans& blocks) {
     const int size = static_cast<int>(std::lround(blocks.row_height * frame.height));
     const int clipped = static_cast<int>(clipped_level(frame.depth));
@@ -109,6 +138,7 @@ void subtract(const _tag_RAWImage& frame, const cv::Mat& glow, const BlockMeans&
 
 bool calm_sensor_glow(std::span<const _tag_RAWImage> frames, std::span<const BlockMeans> blocks) {
     constexpr float kLargestShare = 0.3f;
+    constexpr float kNextExposure = 1.5f;   // times the darkest one's light
     constexpr float kLeast = 24, kSure = 3; // deviations
     const _tag_RAWImage &darkest = frames.front(), &brightest = frames.back();
     const float share = share_of_light(darkest, brightest);
@@ -117,7 +147,13 @@ bool calm_sensor_glow(std::span<const _tag_RAWImage> frames, std::span<const Blo
     const cv::Mat glow = find_glow(black, {blocks.front().cols, blocks.front().rows});
     double most = 0;
     cv::minMaxLoc(glow, nullptr, &most);
-    if (most < std::max(kLeast, kSure * black.noise)) return false;
+    if (most < std::max(kLeast, kSure * black.noise) || !begins_at_edge(glow)) return false;
+    for (std::size_t i = 1; i < frames.size(); ++i) {
+        const float more = share_of_light(frames[i], brightest);
+        if (more > kNextExposure * share && more < kLargestShare &&
+            !glows_alike(glow, black, blocks[i], blocks.back(), more))
+            return false;
+    }
     for (const _tag_RAWImage& frame : frames) subtract(frame, glow, blocks.front());
     return true;
 }

@@ -38,6 +38,14 @@ struct Capture {
     double near_corner() const { return cv::mean(samples[1](cv::Rect(kWidth - 100, kHeight - 100, 100, 100)))[0]; }
 };
 
+// Fireworks: a light that was there only while the first frame was taken.
+void flash(cv::Mat& samples, cv::Point at) {
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            samples.at<std::uint16_t>(y, x) +=
+                static_cast<std::uint16_t>(400 * std::exp(-std::hypot(at.x - x, at.y - y) / 150));
+}
+
 } // namespace
 
 TEST(SensorGlow, LeavesTheDarkDark) {
@@ -51,6 +59,23 @@ TEST(SensorGlow, LeavesTheDarkDark) {
 TEST(SensorGlow, LampsAreNone) {
     Capture capture(0);
     EXPECT_FALSE(capture.calm());
+}
+
+TEST(SensorGlow, FireworksAreNone) {
+    Capture capture(0);
+    flash(capture.samples[0], {kWidth / 2, kHeight / 2});
+    EXPECT_FALSE(capture.calm());
+}
+
+TEST(SensorGlow, FireworksAtTheEdgeAreNone) {
+    for (const double glow : {0.0, 400.0}) {
+        Capture capture(glow), between(glow); // another exposure shows whether it is a glow
+        if (glow == 0) flash(capture.samples[0], {kWidth, kHeight});
+        capture.frames.insert(capture.frames.begin() + 1, between.frames[0]);
+        capture.frames[1].shutter = 1 / 40.0f;
+        between.samples[0] += 30; // of the wall
+        EXPECT_EQ(capture.calm(), glow > 0);
+    }
 }
 
 TEST(SensorGlow, BlackThatIsHigherBesideAWideWindowIsNone) {
