@@ -23,6 +23,8 @@ namespace nyxe {
 
 namespace {
 
+constexpr int kWhite = (1 << 14) - 1;
+
 cv::Mat mask_with(cv::Size size, std::initializer_list<cv::Rect> boxes) {
     cv::Mat mask = cv::Mat::zeros(size, CV_8UC1);
     for (const cv::Rect& box : boxes) mask(box) = cv::Scalar(255);
@@ -122,13 +124,37 @@ TEST(Windows, AreNotUncoveredFromNoise) {
     cv::Mat frame(384 * kThumbnailScale, 512 * kThumbnailScale, CV_16UC1);
     cv::randu(frame, 4000, 8000);
     std::vector<cv::Mat> darker = {frame.clone()};
-    uncover_windows(darker, exposures);
+    cv::Mat reference(frame.size(), CV_16UC1, cv::Scalar(kWhite));
+    uncover_windows(darker, exposures, frame_of(reference));
     EXPECT_EQ(cv::norm(darker[0], frame, cv::NORM_INF), 0);
+}
+
+// Someone stood before a window and its bar. Neither his outline is left nor a gap in the bar.
+TEST(Windows, ShowNothingOfWhoHidThem) {
+    const cv::Rect window(100, 40, 200, 200), bar(100, 130, 200, 6), passer(180, 80, 40, 100);
+    const auto in_frame = [](const cv::Rect& rect) {
+        return cv::Rect(rect.tl() * kThumbnailScale, rect.br() * kThumbnailScale);
+    };
+    std::vector<AlignedExposure> exposures = with_window(window, -2);
+    cv::Mat reference(384 * kThumbnailScale, 512 * kThumbnailScale, CV_16UC1, cv::Scalar(400)), truth;
+    reference(in_frame(window)) = kWhite;
+    reference(in_frame(bar)) = 2000;
+    reference.convertTo(truth, CV_16U, 0.25);
+    for (int x = 4 * window.x; x < 4 * window.br().x; ++x) // an evening sky
+        truth.col(x).setTo(4000 + 5 * x, reference.col(x) == kWhite);
+    for (AlignedExposure& exposure : exposures) {
+        exposure.dimmest(bar) = 90;
+        exposure.gray = exposure.brightest = exposure.dimmest.clone();
+    }
+    exposures[0].dimmest(passer) = 20;
+    std::vector<cv::Mat> darker = {truth.clone()};
+    darker[0](in_frame(passer)) = 100;
+    uncover_windows(darker, exposures, frame_of(reference));
+    EXPECT_LT(cv::norm(darker[0], truth, cv::NORM_INF), 200); // of 6000 to 10000
 }
 
 // Lamps, and neon tubes, which clip in red alone. Someone hides one of them in the darker exposure.
 TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
-    constexpr int kWhite = (1 << 14) - 1;
     const auto with_lamps = [](std::initializer_list<cv::Point> places, int light) {
         cv::Mat frame(480, 640, CV_16UC1, cv::Scalar(light / 64));
         for (const cv::Point& place : places) cv::circle(frame, place, 18, light, cv::FILLED);

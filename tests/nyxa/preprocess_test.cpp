@@ -177,6 +177,41 @@ TEST(Preprocess, WholeFramesStandInForTornOnesThatAreNeeded) {
     }
 }
 
+// No frame of the burst is whole, and some rows are left in the darker exposure alone.
+TEST(Preprocess, FramesThatAreAllTornCompleteEachOther) {
+    sim::SimulatedCapture capture =
+        sim::simulate(sim::street_scene(640, 528), {.exposures = {{-4}, {-2}, {}, {}}, .sensor_gain = 1});
+    const cv::Mat truth = as_mat(capture.records()[2]).clone();
+    FrameSet set;
+    set.frames = capture.records();
+    as_mat(set.frames[2]).rowRange(200, 528) = 0;
+    as_mat(set.frames[3]).rowRange(400, 528) = 0;
+    DSKMG_Param param = parameters();
+    ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+    ASSERT_EQ(set.mf_frames.size(), 2u);
+    for (const _tag_RAWImage& frame : set.mf_frames)
+        for (const int top : {0, 200, 400}) {
+            const cv::Range rows(top, top + 128);
+            const double light = cv::mean(as_mat(frame).rowRange(rows))[0] - frame.black_level[0];
+            EXPECT_NEAR(light / (16 * (cv::mean(truth.rowRange(rows))[0] - 64)), 1, 0.1) << top;
+        }
+}
+
+// One frame's metadata is another one's.
+TEST(Preprocess, SeesWhichExposureAFrameReallyHas) {
+    for (const float wrong : {2.0f, 0.5f}) {
+        sim::SimulatedCapture capture = sim::simulate(sim::street_scene(640, 528), {.sensor_gain = 8});
+        FrameSet set;
+        set.frames = capture.records();
+        set.frames[4].sensorGain *= wrong;
+        set.frames[4].totalGain *= wrong;
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK) << wrong;
+        EXPECT_EQ(set.mf_frames.size(), 5u);
+        EXPECT_NEAR(set.frames[0].ev, -4, 0.01);
+    }
+}
+
 TEST(Preprocess, RefusesWhatIsNoBracket) {
     const sim::Scene scene = sim::street_scene(640, 528);
     const std::vector<std::vector<Exposure>> captures = {

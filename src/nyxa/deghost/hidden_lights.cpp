@@ -8,26 +8,41 @@
 
 namespace nyxe {
 
-cv::Mat spread_light(const cv::Mat& light, const cv::Mat& known) {
-    const cv::Size size = light.size();
-    const bool one_place = size.area() == 1;
-    const float enough = one_place ? std::numeric_limits<float>::min() : 0.25f; // nothing lies around all of it
-    cv::Mat around = cv::Mat::zeros(size, light.type());
-    if (!one_place) {
-        const cv::Size half((size.width + 1) / 2, (size.height + 1) / 2);
-        cv::Mat less_light, less_known;
-        cv::resize(light, less_light, half, 0, 0, cv::INTER_AREA);
-        cv::resize(known, less_known, half, 0, 0, cv::INTER_AREA);
-        cv::resize(spread_light(less_light, less_known), around, size, 0, 0, cv::INTER_LINEAR);
-    }
+namespace {
+
+// Where little is known, what lies around counts: `around` is that, and becomes the light.
+void mix(const cv::Mat& light, const cv::Mat& known, float enough, cv::Mat& around) {
     const int channels = light.channels();
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 0; x < size.width; ++x) {
+    for (int y = 0; y < light.rows; ++y)
+        for (int x = 0; x < light.cols; ++x) {
             const float have = known.at<float>(y, x);
             const float lack = std::max(enough - have, 0.0f);
             for (int i = channels * x; i < channels * (x + 1); ++i)
                 around.ptr<float>(y)[i] = (light.ptr<float>(y)[i] + lack * around.ptr<float>(y)[i]) / (have + lack);
         }
+}
+
+} // namespace
+
+cv::Mat spread_light(const cv::Mat& light, const cv::Mat& known) {
+    constexpr int kRounds = 8; // until there is no step where the known places end
+    const cv::Size size = light.size();
+    if (size.area() == 1) {
+        cv::Mat all = cv::Mat::zeros(size, light.type());
+        mix(light, known, std::numeric_limits<float>::min(), all); // nothing lies around all of it
+        return all;
+    }
+    constexpr float kEnough = 0.25f;
+    const cv::Size half((size.width + 1) / 2, (size.height + 1) / 2);
+    cv::Mat less_light, less_known, around;
+    cv::resize(light, less_light, half, 0, 0, cv::INTER_AREA);
+    cv::resize(known, less_known, half, 0, 0, cv::INTER_AREA);
+    cv::resize(spread_light(less_light, less_known), around, size, 0, 0, cv::INTER_LINEAR);
+    mix(light, known, kEnough, around);
+    for (int i = 0; i < kRounds; ++i) {
+        cv::blur(around, around, {3, 3}, {-1, -1}, cv::BORDER_REPLICATE);
+        mix(light, known, kEnough, around);
+    }
     return around;
 }
 

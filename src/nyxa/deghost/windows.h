@@ -6,6 +6,7 @@
 
 #include <opencv2/core.hpp>
 
+#include "base/records.h"
 #include "nyxa/align/align_exposures.h"
 
 namespace nyxe {
@@ -18,6 +19,7 @@ cv::Mat find_still_windows(const AlignedExposure& darker, const AlignedExposure&
 
 // Where the reference shows a window and a darker exposure something in front of it, the frame of that exposure
 // (`darker`, moved onto the reference) and its thumbnails get the light of the window around it.
-void uncover_windows(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>& exposures);
+void uncover_windows(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>& exposures,
+                     const _tag_RAWImage& reference);
 
 } // namespace nyxe

@@ -12,6 +12,7 @@
 #include "nyxa/prepare/lost_rows.h"
 #include "nyxa/prepare/middle_exposure.h"
 #include "nyxa/prepare/sensor_faults.h"
+#include "nyxa/prepare/wrong_reports.h"
 #include "raw/black_levels.h"
 #include "raw/exposures.h"
 #include "raw/frame_selection.h"
@@ -49,9 +50,12 @@ std::vector<_tag_RAWImage> whole_frames(const std::vector<_tag_RAWImage>& frames
 // whole one stands in for them.
 void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
     std::vector<_tag_RAWImage> whole = whole_frames(frames);
-    if (whole.size() == frames.size() || whole.empty()) return;
+    if (whole.size() == frames.size()) return;
+    if (whole.empty() || exposure_groups({whole.back(), frames.back()}).size() > 1) { // none is left of the burst
+        for (const _tag_RAWImage& frame : frames) fill_lost_rows(frame, frames);
+        return;
+    }
     const _tag_RAWImage longest = whole.back();
-    if (exposure_groups({longest, frames.back()}).size() > 1) return; // nothing is left of the burst
     for (auto frame = frames.rbegin(); frame != frames.rend() && !can_be_fused(measure_bracket(whole)); ++frame) {
         if (!has_lost_rows(*frame)) continue;
         make_from_whole(*frame, longest);
@@ -60,6 +64,15 @@ void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
     logPrint(PRAX_qv::kInfo, "frames have lost rows: %d of %d are left", static_cast<int>(whole.size()),
              static_cast<int>(frames.size()));
     if (can_be_fused(measure_bracket(whole))) frames = std::move(whole);
+}
+
+// Darkest first. Frames that are no bracket as reported may be one as they are.
+void sort_frames(std::vector<_tag_RAWImage>& frames) {
+    std::vector<_tag_RAWImage> captured = frames;
+    sort_by_exposure(frames);
+    if (can_be_fused(measure_bracket(frames)) || !correct_reports(captured, frames)) return;
+    frames = std::move(captured);
+    sort_by_exposure(frames);
 }
 
 int check_bracket(const Bracket& bracket) {
@@ -156,7 +169,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     std::vector<_tag_RAWImage>& frames = set.frames;
     param.out_rect = {0, 0, frames[0].width, frames[0].height};
-    sort_by_exposure(frames);
+    sort_frames(frames);
     const std::vector<_tag_RAWImage> burst_order(frames.end() - measure_bracket(frames).burst, frames.end());
     leave_out_torn_frames(frames);
     const Bracket bracket = measure_bracket(frames);
