@@ -202,11 +202,9 @@ int Quietnet_Process(QuietnetContext* context, const QuietnetParam& param, View<
         result = denoise(*context, param, noisy, denoised, {context->stop, callback, callback_parameter});
     } catch (const std::bad_alloc&) { // on a thread of its own this would end the process
     }
-    {
-        const std::lock_guard guard(context->lock);
-        --context->running;
-    }
-    context->idle.notify_all();
+    const std::lock_guard guard(context->lock);
+    --context->running;
+    context->idle.notify_all(); // still locked: who waits for it may destroy the context
     return result;
 }
 

@@ -1,5 +1,6 @@
 #include "quietnet/tensor_processor.h"
 
+#include <atomic>
 #include <chrono>
 #include <exception>
 #include <future>
@@ -10,6 +11,8 @@
 #include <vector>
 
 #include <dlfcn.h>
+#include <pthread.h>
+#include <time.h>
 
 #include "android/android_system.h"
 #include "base/guard.h"
@@ -65,13 +68,30 @@ struct Call {
     }
 };
 
-// Whether it returns within 5 s; a tile takes a few hundredths of one. Short waits add up to them, so that a process
-// that was frozen, or a phone that hardly gets to this, has more patience.
-bool returns(const std::future<int>& result) {
-    constexpr std::chrono::milliseconds kWait(100);
-    constexpr int kWaits = 50;
-    for (int i = 0; i < kWaits; ++i)
+std::chrono::nanoseconds processor_time(std::thread& thread) {
+    clockid_t clock = 0;
+    timespec time = {};
+    if (pthread_getcpuclockid(thread.native_handle(), &clock) == 0) clock_gettime(clock, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+// Whether the thread's call returns before all calls have stood still for 5 s; a tile takes a few hundredths of one.
+// Where a runtime computes on the processor, others may leave it little of that: what moves does not hang. Short waits
+// add up, so that a process that was frozen has more patience.
+bool returns(std::thread& thread, const std::future<int>& result) {
+    constexpr std::chrono::milliseconds kWait(100), kMoves(1);
+    constexpr int kStill = 50, kMost = 1200; // waits; even a call that keeps the processor busy ends at some time
+    static std::atomic<unsigned> moves = 0;  // of all calls, since one may wait for another
+    unsigned seen = moves;
+    std::chrono::nanoseconds before{};
+    for (int still = 0, all = 0; still < kStill && all < kMost; ++still, ++all) {
         if (result.wait_for(kWait) == std::future_status::ready) return true;
+        const std::chrono::nanoseconds now = processor_time(thread);
+        if (now - before >= kMoves) ++moves;
+        before = now;
+        if (moves != seen) still = 0;
+        seen = moves;
+    }
     return false;
 }
 
@@ -113,7 +133,7 @@ int call_in_time(std::function<int()> work) {
             return result.get();
         }
         call = nullptr;
-        if (returns(result)) {
+        if (returns(thread, result)) {
             thread.join();
             return result.get();
         }

@@ -19,9 +19,9 @@ struct TensorProcessor {
 // Loads the runtime when it is first asked for; it then stays.
 const TensorProcessor& tensor_processor();
 
-// Makes a call to the runtime, which may never return: after a few seconds it is given up with kUnavailable. Until it
-// has returned there is no tensor processor in this process, since others might not return either. `call` owns what it
-// uses, and lets go of it before anybody learns that it is back.
+// Makes a call to the runtime, which may never return: after it stood still for a few seconds it is given up with
+// kUnavailable. Until it has returned there is no tensor processor in this process, since others might not return
+// either. `call` owns what it uses, and lets go of it before anybody learns that it is back.
 int call_in_time(std::function<int()> call);
 bool tensor_processor_hangs();
 

@@ -187,6 +187,17 @@ TEST_F(Unchanged, DoesWithoutTheTensorProcessorWhileItHangs) {
     }
 }
 
+// Some runtimes compute on the processor, which may have much else to do.
+TEST(TensorProcessorCalls, AreNotGivenUpWhileTheyCompute) {
+    const int result = quietnet::call_in_time([] {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(6);
+        while (std::chrono::steady_clock::now() < end) {
+        }
+        return 7;
+    });
+    EXPECT_EQ(result, 7);
+}
+
 // The tiles of one follow those of the other, and what ends one of them is nothing to the other.
 TEST_F(Unchanged, TakesTwoFramesAtOnce) {
     const QuietnetParam param = parameters(kWidth, kHeight);
@@ -232,6 +243,26 @@ TEST_F(Unchanged, ReleaseEndsWhatRuns) {
         }
         EXPECT_EQ(process(context_, param, result), KEL_NYXE_ERR_NOT_READY);
         ASSERT_EQ(Quietnet_Prepare(nullptr, context_, param), KEL_NYXE_OK);
+    }
+}
+
+TEST_F(Unchanged, TheEndWaitsForWhatRuns) {
+    const QuietnetParam param = parameters(600, 600);
+    const auto note = [](std::int64_t, std::int64_t, void* begun) -> std::int64_t {
+        *static_cast<std::atomic<bool>*>(begun) = true;
+        static_cast<std::atomic<bool>*>(begun)->notify_one();
+        return 0;
+    };
+    for (int round = 0; round < 20; ++round) {
+        start(param);
+        Frame frame = random_frame(600, 600);
+        std::atomic<bool> begun = false;
+        int code = -1;
+        std::thread worker([&] { code = process(context_, param, frame, note, &begun); });
+        begun.wait(false);
+        EXPECT_EQ(Quietnet_Uninit(std::exchange(context_, nullptr), param), KEL_NYXE_OK);
+        worker.join();
+        EXPECT_TRUE(code == KEL_NYXE_OK || code == KEL_NYXE_ERR_CANCELLED) << code;
     }
 }
 
