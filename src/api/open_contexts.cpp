@@ -32,12 +32,15 @@ bool Context::close() {
     return true;
 }
 
-void Context::stop(std::chrono::steady_clock::time_point deadline) {
-    std::unique_lock guard(lock_);
+void Context::stop() {
+    const std::lock_guard guard(lock_);
     const bool closed = std::exchange(closing_, true);
-    if (!busy_ || user_ == std::this_thread::get_id()) return;
-    if (!closed) session_->stop();
-    left_.wait_until(guard, deadline, [&] { return !busy_; });
+    if (busy_ && !closed) session_->stop();
+}
+
+void Context::wait_until(std::chrono::steady_clock::time_point deadline) {
+    std::unique_lock guard(lock_);
+    left_.wait_until(guard, deadline, [&] { return !busy_ || user_ == std::this_thread::get_id(); });
 }
 
 OpenContexts& OpenContexts::instance() {
@@ -49,7 +52,7 @@ OpenContexts& OpenContexts::instance() {
 void* OpenContexts::add(std::unique_ptr<Session> session) {
     auto context = std::make_shared<Context>(std::move(session));
     const std::lock_guard guard(lock_);
-    if (stopped_) context->stop({});
+    if (stopped_) context->stop();
     void* handle = reinterpret_cast<void*>(++last_handle_);
     contexts_[handle] = std::move(context);
     return handle;
@@ -67,7 +70,7 @@ void OpenContexts::forget(void* handle) {
 }
 
 void OpenContexts::stop_all() {
-    constexpr std::chrono::seconds kPatience{2}; // for a driver that hangs, say
+    constexpr std::chrono::seconds kPatience{10}; // for a driver that hangs, say; stages take less even on a busy phone
     std::vector<std::shared_ptr<Context>> open;
     {
         const std::lock_guard guard(lock_);
@@ -75,7 +78,8 @@ void OpenContexts::stop_all() {
         for (const auto& [handle, context] : contexts_) open.push_back(context);
     }
     const auto deadline = std::chrono::steady_clock::now() + kPatience;
-    for (const auto& context : open) context->stop(deadline);
+    for (const auto& context : open) context->stop();
+    for (const auto& context : open) context->wait_until(deadline);
 }
 
 } // namespace nyxe

@@ -34,9 +34,9 @@ public:
     // already, and within a callback: that call would wait for itself.
     bool close();
 
-    // The same for a process that ends, but whoever still uses the session finds it, and nobody waits beyond
-    // `deadline`.
-    void stop(std::chrono::steady_clock::time_point deadline);
+    // The same in two steps for a process that ends: whoever still uses the session finds it.
+    void stop();
+    void wait_until(std::chrono::steady_clock::time_point deadline);
 
 private:
     bool enter();

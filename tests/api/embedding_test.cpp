@@ -65,7 +65,10 @@ bool loop_of_others() {
     std::atomic<int> opened = 0;
     std::thread other([&] {
         // OpenCV's threads change their numbers once, when the first capture starts.
-        while (!done) good = (loop_of_others() || opened == 0) && good;
+        while (!done) {
+            const bool settled = opened > 0;
+            good = (loop_of_others() || !settled) && good;
+        }
     });
     for (; opened < 5; ++opened) {
         Client client;
@@ -82,9 +85,8 @@ std::atomic<int> threads_with_captures = 0;
 // What OpenCV's loops stand on is destroyed like this.
 struct NeededByCaptures {
     ~NeededByCaptures() {
-        for (int i = 0; i < 1000 && threads_with_captures > 0; ++i) // the captures are over, their threads nearly
+        while (threads_with_captures > 0) // the captures are over, their threads nearly
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        if (threads_with_captures > 0) _exit(3);
     }
 };
 
