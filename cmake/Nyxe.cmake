@@ -57,18 +57,19 @@ endfunction()
 # sanitizer too, "arithmetic" on arm64. Long ones run in several parts, beside each other.
 function(nyxe_test name)
     cmake_parse_arguments(ARG "" "PARTS" "SOURCES;LINKS;LABELS" ${ARGN})
+    set(patience 3600) # seconds, for one that hangs: the longest ones take minutes where much else runs
     add_executable(${name} ${ARG_SOURCES})
     target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE ${ARG_LINKS} GTest::gtest_main)
     if(NOT ARG_PARTS)
         add_test(NAME ${name} COMMAND ${name})
-        set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 600)
+        set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT ${patience})
         return()
     endif()
     foreach(part RANGE 1 ${ARG_PARTS})
         math(EXPR index "${part} - 1")
         add_test(NAME ${name}_${part} COMMAND ${name})
-        set_tests_properties(${name}_${part} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 600
+        set_tests_properties(${name}_${part} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT ${patience}
                              ENVIRONMENT "GTEST_TOTAL_SHARDS=${ARG_PARTS};GTEST_SHARD_INDEX=${index}")
     endforeach()
 endfunction()

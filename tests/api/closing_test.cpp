@@ -82,17 +82,27 @@ TEST(Closing, EndsTheRunAndWaitsForIt) {
     EXPECT_EQ(KEL_NYXE_PreProcess(open.handle), KEL_NYXE_ERR_NOT_READY);
     EXPECT_EQ(KEL_NYXE_PostProcess(open.handle), KEL_NYXE_ERR_NOT_READY);
 
+    // Of two threads that close it, one waits for the run. The other learns at once that somebody does, and then the
+    // run has been told to end.
     void* const stale = open.handle;
-    std::thread release([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    void* handles[2] = {stale, stale};
+    int closed[2];
+    const auto close = [&](int i) {
+        closed[i] = KEL_NYXE_Uninit(&handles[i]);
+        if (closed[i] == KEL_NYXE_OK) {
+            EXPECT_EQ(words.hold, 0);
+        }
         words.hold = 0;
-    });
-    EXPECT_EQ(KEL_NYXE_Uninit(&open.handle), KEL_NYXE_OK);
-    EXPECT_EQ(words.hold, 0);
-    EXPECT_EQ(open.handle, nullptr);
+    };
+    std::thread other(close, 0);
+    close(1);
+    other.join();
     camera.join();
-    release.join();
     EXPECT_EQ(result, KEL_NYXE_ERR_CANCELLED);
+    const int waited = closed[1] == KEL_NYXE_OK;
+    EXPECT_EQ(closed[waited], KEL_NYXE_OK);
+    EXPECT_EQ(closed[1 - waited], KEL_NYXE_ERR_NOT_READY);
+    EXPECT_EQ(handles[waited], nullptr);
     EXPECT_EQ(KEL_NYXE_PreProcess(stale), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(Balance::now(), Balance{});
 }

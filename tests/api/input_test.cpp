@@ -1,7 +1,11 @@
 // How the caller's records and the system properties become those of the pipeline.
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <string>
+
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 
@@ -132,13 +136,14 @@ TEST(InputDump, DescribesEveryFrameAndTheLens) {
           "i32LSCHeight:13\r\n =======LSC Table R=======\r\n0.000000, "})
         EXPECT_NE(text.find(line), std::string::npos) << line;
 
-    const std::string first = write_input_info(testing::TempDir(), request);
-    const std::string second = write_input_info(testing::TempDir(), request);
+    const std::string folder = testing::TempDir() + "/nyxe-input-" + std::to_string(getpid());
+    std::filesystem::create_directory(folder);
+    const std::string first = write_input_info(folder, request);
+    const std::string second = write_input_info(folder, request);
     EXPECT_NE(first, second);
     std::stringstream written;
     written << std::ifstream(first, std::ios::binary).rdbuf();
     EXPECT_EQ(written.str(), text);
-    std::remove(first.c_str());
-    std::remove(second.c_str());
+    std::filesystem::remove_all(folder);
     EXPECT_EQ(write_input_info("/nonexistent", request), "");
 }

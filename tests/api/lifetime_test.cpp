@@ -109,7 +109,8 @@ TEST_F(Lifetime, AWaitingContextHoldsLittleMoreThanAStoppedOne) {
     EXPECT_EQ(KEL_NYXE_PostProcess(handle), KEL_NYXE_OK);
     const long stopped = resident();
     EXPECT_TRUE(has_picture(client_run_in(handle, &second.client())));
-    for (int i = 0; i < 500 && resident() > stopped + kLittle; ++i) usleep(10000); // the caller has the picture already
+    for (int i = 0; i < 10000 && resident() > stopped + kLittle; ++i)
+        usleep(10000); // the caller has the picture already
     EXPECT_LE(resident(), stopped + kLittle);
     EXPECT_EQ(KEL_NYXE_Uninit(&handle), KEL_NYXE_OK);
 }

@@ -4,6 +4,9 @@
 #include <cmath>
 #include <filesystem>
 #include <numeric>
+#include <string>
+
+#include <unistd.h>
 
 #include "netpack/model.h"
 #include "netpack/net_file.h"
@@ -245,7 +248,7 @@ TEST(Packer, RoundsToStepsAsFilesWithBytesSay) {
 
 TEST(NetFile, ComesBackAsItWasAndIsRefusedInPieces) {
     const PackedNet packed = Model({2, 3}, {2, 3}).node("Relu", {"x"}, "y").pack();
-    const std::string file = testing::TempDir() + "/relu.net";
+    const std::string file = testing::TempDir() + "/relu-" + std::to_string(getpid()) + ".net";
     save(packed, file);
     const PackedNet loaded = load(file);
     NetRun net(loaded);

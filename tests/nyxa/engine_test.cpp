@@ -1,13 +1,14 @@
 #include "engine_fixture.h"
 
-#include <chrono>
-
 #include <gtest/gtest.h>
 
+#include "android/android_test.h"
 #include "base/bayer.h"
+#include "base/log.h"
 #include "base/mat.h"
 #include "base/result.h"
 #include "ostrel/ostrel_test.h"
+#include "qnnhtp/qnnhtp_test.h"
 #include "simulator/measure.h"
 
 namespace nyxe {
@@ -197,6 +198,7 @@ TEST(Engine, TakesEveryCameraState) {
 // The caller cancels at every point at which he is asked. Each time the run ends soon, leaves nothing behind, and the
 // engine can go on.
 TEST(Engine, CancelledAtEveryPoint) {
+    platform::set_htp_idle(true); // while a network takes its time, the caller is asked again and again
     const sim::Scene scene = sim::street_scene(640, 528);
     sim::CaptureSettings settings;
     settings.exposures = {{-4}, {-2}, {}, {}, {}};
@@ -206,6 +208,7 @@ TEST(Engine, CancelledAtEveryPoint) {
     tools::Capture capture = original;
     EngineShot first(capture);
     use_denoiser(first.param);
+    first.param.loglevel = PRAX_qv::kInfo;
     ASSERT_EQ(Duskmerge_Init(nullptr, engine, first.param), KEL_NYXE_OK);
     const long engine_blocks = platform::live_memory_blocks();
     int result = KEL_NYXE_ERR_CANCELLED;
@@ -215,16 +218,19 @@ TEST(Engine, CancelledAtEveryPoint) {
         capture = original;
         EngineShot shot(capture);
         int asked = 0;
-        std::chrono::steady_clock::time_point cancelled = std::chrono::steady_clock::time_point::max();
         shot.answer = [&]() -> std::int64_t {
             if (asked++ != points) return 0;
-            cancelled = std::chrono::steady_clock::now();
+            platform::take_log();
             return KEL_NYXE_ERR_CANCELLED;
         };
         result = shot.run(engine);
         if (result == KEL_NYXE_ERR_CANCELLED) {
-            // Half a second where nothing else runs, with a tile of the denoiser's stand-in to finish.
-            EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(5)) << points;
+            const auto log = platform::take_log();
+            const auto names_stage = [](const platform::LogLine& line) {
+                return line.text.find(" took ") != std::string::npos;
+            };
+            // The stage at hand, and the one that makes the frame to show.
+            EXPECT_LE(std::ranges::count_if(log, names_stage), 2) << points;
         }
         EXPECT_EQ(platform::live_memory_blocks(), engine_blocks) << points;
     }
@@ -232,6 +238,7 @@ TEST(Engine, CancelledAtEveryPoint) {
     EXPECT_TRUE(result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED) << result;
     EXPECT_EQ(Duskmerge_Uninit(nullptr, engine), KEL_NYXE_OK);
     EXPECT_EQ(platform::live_memory_blocks(), blocks);
+    platform::set_htp_idle(false);
 }
 
 } // namespace nyxe

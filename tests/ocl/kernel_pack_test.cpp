@@ -5,6 +5,9 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <string>
+
+#include <unistd.h>
 
 namespace {
 
@@ -13,7 +16,7 @@ using namespace nyxe::ocl;
 class KernelPackTest : public testing::Test {
 protected:
     void SetUp() override {
-        path = testing::TempDir() + "/" + testing::UnitTest::GetInstance()->current_test_info()->name() + ".pack";
+        path = testing::TempDir() + "/" + "kernels-" + std::to_string(getpid()) + ".pack";
         device.name = "device";
         device.driver = "driver";
         ASSERT_TRUE(KernelPack::write(path, device, programs));
