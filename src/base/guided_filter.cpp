@@ -9,19 +9,24 @@
 
 namespace nyxe {
 
-GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float eps, int border, cv::Size size) {
+GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float eps, int border, cv::Size size,
+                             const cv::Mat& weights) {
     constexpr float kSteepest = 32;
+    const bool weighted = !weights.empty();
     const auto average = [&](const cv::Mat& image, cv::Mat& mean) {
         cv::boxFilter(image, mean, CV_32F, {2 * r + 1, 2 * r + 1}, {-1, -1}, true, border);
     };
-    cv::Mat means[4]; // of I, p, I * I and I * p
-    parallel_each(4, [&](int i) {
+    cv::Mat means[5]; // of I, p, I * I and I * p, each times the weights, and of the weights
+    parallel_each(weighted ? 5 : 4, [&](int i) {
         cv::Mat product;
-        if (i >= 2) cv::multiply(I, i == 2 ? I : p, product, 1, CV_32F);
-        cv::Mat plane = i == 0 ? I : i == 1 ? p : product;
+        if (i == 2 || i == 3) cv::multiply(I, i == 2 ? I : p, product, 1, CV_32F);
+        cv::Mat plane = i == 0 ? I : i == 1 ? p : i == 4 ? weights : product;
+        if (weighted && i < 4) cv::multiply(plane, weights, product, 1, CV_32F), plane = product;
         if (!size.empty()) cv::resize(plane, plane, size, 0, 0, cv::INTER_AREA);
         average(plane, means[i]);
     });
+    if (weighted)
+        for (int i = 0; i < 4; ++i) means[i] /= means[4];
     GuidedModel model = {cv::Mat(means[0].size(), CV_32FC1), cv::Mat(means[0].size(), CV_32FC1)};
     parallel_rows(model.a.rows, model.a.cols, [&](int y) {
         const auto* i = means[0].ptr<float>(y);
@@ -36,9 +41,13 @@ GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float ep
             b[x] = q[x] - i[x] * a[x];
         }
     });
+    cv::Mat total;
+    if (weighted) average(means[4], total);
     parallel_each(2, [&](int i) {
         cv::Mat& plane = i == 0 ? model.a : model.b;
+        if (weighted) plane = plane.mul(means[4]);
         average(plane, plane);
+        if (weighted) plane /= total;
     });
     return model;
 }

@@ -9,12 +9,13 @@ namespace nyxe {
 // from one to the next. Both images have one channel, one size and one type, CV_8U or CV_32F; the model is CV_32FC1.
 // `eps` is the variance of the guide below which an area counts as flat, `border` OpenCV's way to go on beyond the
 // edge. With a `size` the model has that many pixels, each of which stands for all that the images show there.
+// With `weights` (CV_32FC1) some pixels count more than others.
 struct GuidedModel {
     cv::Mat a;
     cv::Mat b;
 };
 GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float eps, int border = cv::BORDER_REFLECT_101,
-                             cv::Size size = {});
+                             cv::Size size = {}, const cv::Mat& weights = {});
 
 // Smooths `p` along the edges of the guide `I` (same size, one channel) by that model, which is made on images `s`
 // times smaller.

@@ -95,7 +95,7 @@ ToneMap Single_Raw_HDR(const cv::Mat& source, int bayer, const cv::Mat& portrait
         lift_faces(picture, portrait_mask, settings.face_gamma);
 
     const float most_gain = std::clamp(std::exp2(range + 0.5f), 1.0f, kMostGain);
-    return fit_tone_map(luminance, picture, most_gain);
+    return fit_tone_map(luminance, picture, most_gain, portrait_mask);
 }
 
 } // namespace nyxe

@@ -35,10 +35,11 @@ struct Gain {
     float most;
     float least;
     float scale;
+    float knee;
 
     float operator()(float luminance, float slope, float offset) const {
         luminance = std::max(luminance, kBlack);
-        const float wanted = luminance * from_stops(slope * fast_log2(luminance) + offset);
+        const float wanted = luminance * from_stops(slope * fast_log2(luminance + knee) + offset);
         return std::max(bend_to_white(wanted, from_stops(offset)) / luminance, least) * scale;
     }
 
@@ -61,7 +62,8 @@ public:
     };
 
     CellGains(const cv::Mat& frame, int bayer, const ToneMap& map, float scale)
-        : frame_(frame), bayer_(bayer), positions_(bayer_positions(bayer)), gain_{map.most_gain, map.least_gain, scale},
+        : frame_(frame), bayer_(bayer),
+          positions_(bayer_positions(bayer)), gain_{map.most_gain, map.least_gain, scale, map.knee},
           slopes_(map.slope, frame.cols / 2, frame.rows / 2), offsets_(map.offset, frame.cols / 2, frame.rows / 2) {}
 
     void read(int y, std::vector<float>& scratch, Row& row) const {
@@ -176,27 +178,41 @@ void gains_of_samples(const CellGains::Row& row, const CellGains::Row& beside, s
 
 } // namespace
 
-ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float most_gain) {
+ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float most_gain, const cv::Mat& people) {
     constexpr int kColumns = 64;
-    constexpr int kRadius = 8; // an area is a quarter of the picture wide
-    constexpr float kFlat = 1; // squared stops: areas with less variance get one gain
+    constexpr int kRadius = 8;    // an area is a quarter of the picture wide
+    constexpr float kFlat = 0.2f; // squared stops: areas with less variance get one gain
+    constexpr float kKnee = 0.5f; // of white, in the brightest shadows' light
+    constexpr float kLights = 2;  // how much less what is white in that light counts
+    constexpr float kPerson = 10; // how much more people count
     const ToneTable& linear = dro_degamma_lut();
-    cv::Mat level(luminance.size(), CV_32FC1);
-    cv::Mat gain(luminance.size(), CV_32FC1);
-    parallel_rows(luminance.rows, luminance.cols, [&](int y) {
-        const auto* from = luminance.ptr<float>(y);
-        const auto* to = picture.ptr<std::int16_t>(y);
-        for (int x = 0; x < luminance.cols; ++x) {
-            const float wanted = static_cast<float>(linear[static_cast<std::size_t>(to[x])]) / 4095;
-            level.at<float>(y, x) = fast_log2(std::max(from[x], kBlack));
-            gain.at<float>(y, x) = std::max(fast_log2(std::max(wanted, kBlack)) - level.at<float>(y, x), 0.0f);
+    const float most_stops = fast_log2(most_gain), knee = kKnee / most_gain;
+    cv::Mat level(luminance.size(), CV_32FC1), gain(luminance.size(), CV_32FC1), weights(luminance.size(), CV_32FC1);
+    cv::Mat mask = people;
+    if (people.empty()) mask = cv::Mat::zeros(1, 1, CV_8UC1);
+    const EnlargedPlane<std::uint8_t> persons(mask, luminance.cols, luminance.rows);
+    parallel_ranges(luminance.rows, 32, [&](int begin, int end) {
+        std::vector<float> scratch, person(static_cast<std::size_t>(luminance.cols));
+        for (int y = begin; y < end; ++y) {
+            persons.row(y, scratch, person.data());
+            const auto* from = luminance.ptr<float>(y);
+            const auto* to = picture.ptr<std::int16_t>(y);
+            for (int x = 0; x < luminance.cols; ++x) {
+                const float wanted = static_cast<float>(linear[static_cast<std::size_t>(to[x])]) / 4095;
+                const float light = std::max(from[x], kBlack);
+                level.at<float>(y, x) = fast_log2(light + knee);
+                gain.at<float>(y, x) =
+                    std::clamp(fast_log2(std::max(wanted, kBlack)) - fast_log2(light), 0.0f, most_stops);
+                weights.at<float>(y, x) =
+                    (1 + kPerson / 255 * person[static_cast<std::size_t>(x)]) / (1 + kLights * most_gain * light);
+            }
         }
     });
     // All of the picture counts. In a smaller one thin lights would blend with the dark around them and lose theirs.
     const int columns = std::min(kColumns, level.cols);
     const cv::Size size(columns, std::max(columns * level.rows / level.cols, 1));
-    const GuidedModel model = fit_guided_model(level, gain, kRadius, kFlat, cv::BORDER_REFLECT_101, size);
-    return {model.a, model.b, most_gain};
+    const GuidedModel model = fit_guided_model(level, gain, kRadius, kFlat, cv::BORDER_REFLECT_101, size, weights);
+    return {model.a, model.b, most_gain, knee};
 }
 
 void apply_tone_map(const cv::Mat& frame, int bayer, const ToneMap& map, cv::Mat& output, int output_bits) {
