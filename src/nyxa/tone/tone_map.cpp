@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <vector>
 
@@ -20,27 +21,62 @@ namespace {
 
 constexpr float kBlack = 0x1p-18f; // the smallest step of a frame
 
+constexpr float kShoulder = 0.7f; // of white: from here on highlights bend
+constexpr std::size_t kRun = 64;  // neighbours that are passed over when none of them is that bright
+
 // Highlights bend towards white, so that they keep shape and colour, and reach it where the frame itself is white:
 // `white` is what full light becomes there without the bend, 1 or more.
 float bend_to_white(float value, float white) {
-    constexpr float kShoulder = 0.7f;
     const float range = (white - kShoulder) / (1 - kShoulder);
     const float excess = std::max(value - kShoulder, 0.0f) / (1 - kShoulder);
     const float left = fast_exp2(std::max(range * fast_log2(std::max(1 - excess / range, 1e-6f)), -24.0f));
     return std::min(value, kShoulder) + (1 - kShoulder) * (1 - left);
 }
 
-// What a map does to a brightness.
+void bend_samples(std::vector<float>& samples, const std::vector<float>& white_of_cells) {
+    float* const values = samples.data();
+    const float* const white = white_of_cells.data();
+    for (std::size_t begin = 0; begin < samples.size(); begin += kRun) {
+        const std::size_t end = std::min(begin + kRun, samples.size());
+        if (*std::max_element(values + begin, values + end) <= kShoulder) continue;
+        for (std::size_t i = begin; i < end; ++i) values[i] = bend_to_white(values[i], white[i / 2]);
+    }
+}
+
+// What a map does to a brightness. Highlights bend here as far as they keep their colour, else each colour bends by
+// itself: `pale` is 0 or up to 1.
 struct Gain {
     float most;
-    float least;
-    float scale;
     float knee;
 
-    float operator()(float luminance, float slope, float offset) const {
+    float operator()(float luminance, float slope, float offset, float pale) const {
         luminance = std::max(luminance, kBlack);
-        const float wanted = luminance * from_stops(slope * fast_log2(luminance + knee) + offset);
-        return std::max(bend_to_white(wanted, from_stops(offset)) / luminance, least) * scale;
+        return bend(luminance, straight(luminance, slope, offset), offset, pale);
+    }
+
+    float straight(float luminance, float slope, float offset) const {
+        return from_stops(slope * fast_log2(luminance + knee) + offset);
+    }
+
+    float bend(float luminance, float gain, float offset, float pale) const {
+        const float wanted = luminance * gain;
+        const float bent = bend_to_white(wanted, from_stops(offset)) / wanted;
+        return gain * fast_exp2((1 - pale) * fast_log2(bent));
+    }
+
+    // What full light becomes before its colours bend.
+    float white(float offset, float pale) const { return fast_exp2(pale * fast_log2(from_stops(offset))); }
+
+    // The strongest lights get pale, as they do for the eye and on film, and deep colours before: red, blue and orange
+    // signs would otherwise be no brighter than painted walls. Skin and lit rooms keep their colour.
+    float pale(const Cell& cell, float luminance) const {
+        constexpr float kStrong = 8, kDeep = 0.4f, kFaint = 0.7f;
+        const float g = (cell.g_on_red + cell.g_on_blue) / 2;
+        const float brightest = std::max(std::max(cell.r, g), std::max(cell.b, kBlack));
+        const float seen = 0.21f * cell.r + 0.72f * g + 0.07f * cell.b;
+        const float deep = (kFaint - seen / brightest) / (kFaint - kDeep);
+        const float strong = luminance * most / kStrong - 1;
+        return std::clamp(std::max(deep, strong), 0.0f, 1.0f);
     }
 
     float from_stops(float stops) const { return std::min(fast_exp2(std::clamp(stops, 0.0f, 16.0f)), most); }
@@ -55,21 +91,22 @@ public:
         std::vector<float> slope;
         std::vector<float> offset;
         std::vector<float> gain;
+        std::vector<float> white;  // what full light becomes
+        std::vector<float> pale;   // how far bright colours fade, 0 to 1
         std::vector<float> bright; // how far it counts as a highlight of the output, 0 to 1
         std::vector<float> contrast;
         std::vector<float> first_green; // from the left
         std::vector<float> second_green;
     };
 
-    CellGains(const cv::Mat& frame, int bayer, const ToneMap& map, float scale)
-        : frame_(frame), bayer_(bayer),
-          positions_(bayer_positions(bayer)), gain_{map.most_gain, map.least_gain, scale, map.knee},
+    CellGains(const cv::Mat& frame, int bayer, const ToneMap& map)
+        : frame_(frame), bayer_(bayer), positions_(bayer_positions(bayer)), gain_{map.most_gain, map.knee},
           slopes_(map.slope, frame.cols / 2, frame.rows / 2), offsets_(map.offset, frame.cols / 2, frame.rows / 2) {}
 
     void read(int y, std::vector<float>& scratch, Row& row) const {
         const auto width = static_cast<std::size_t>(frame_.cols / 2);
-        for (std::vector<float>* list :
-             {&row.slope, &row.offset, &row.gain, &row.bright, &row.contrast, &row.first_green, &row.second_green})
+        for (std::vector<float>* list : {&row.slope, &row.offset, &row.gain, &row.white, &row.pale, &row.bright,
+                                         &row.contrast, &row.first_green, &row.second_green})
             list->resize(width);
         slopes_.row(y, scratch, row.slope.data());
         offsets_.row(y, scratch, row.offset.data());
@@ -77,21 +114,19 @@ public:
         const bool red_first = positions_[kGreenOnRed] % 2 == 0;
         float* const first = (red_first ? row.first_green : row.second_green).data();
         float* const second = (red_first ? row.second_green : row.first_green).data();
-        float *const gain = row.gain.data(), *const bright = row.bright.data(), *const contrast = row.contrast.data();
+        float *const gain = row.gain.data(), *const light = row.bright.data(), *const contrast = row.contrast.data();
         const float *const slope = row.slope.data(), *const offset = row.offset.data();
         const Gain gain_of = gain_; // a copy that no store can change, or compilers find no vector code
         for (std::size_t x = 0; x < width; ++x) {
             const Cell cell = cells[static_cast<int>(x)];
-            gain[x] = cell.luminance();
+            light[x] = std::max(cell.luminance(), kBlack);
             contrast[x] = cell.contrast();
             first[x] = cell.g_on_red;
             second[x] = cell.g_on_blue;
         }
-        for (std::size_t x = 0; x < width; ++x) {
-            const float light = gain[x];
-            gain[x] = gain_of(light, slope[x], offset[x]);
-            bright[x] = std::clamp(4 * light * gain[x] / gain_of.scale - 1, 0.0f, 1.0f);
-        }
+        for (std::size_t x = 0; x < width; ++x) gain[x] = gain_of.straight(light[x], slope[x], offset[x]);
+        for (std::size_t begin = 0; begin < width; begin += kRun)
+            bend_run(cells, begin, std::min(begin + kRun, width), row);
         // An edge along the diagonal of a cell's greens shows only in the squares that it shares with its neighbours.
         for (std::size_t x = 1; x + 1 < width; ++x) {
             const float before = Cell::contrast(row.second_green[x - 1], row.first_green[x]);
@@ -131,12 +166,35 @@ public:
         std::array<float, 4> gains;
         for (int i = 0; i < 4; ++i) {
             const float light = around(lights, i % 2, i / 2) / around(weights, i % 2, i / 2);
-            gains[static_cast<std::size_t>(i)] = gain_(own + edge * (light - own), row.slope[at], row.offset[at]);
+            gains[static_cast<std::size_t>(i)] =
+                gain_(own + edge * (light - own), row.slope[at], row.offset[at], row.pale[at]);
         }
         return gains;
     }
 
 private:
+    // Finishes the gains of a few neighbours, whose light is in `bright`. Most of a picture needs no bend.
+    void bend_run(const CellRow& cells, std::size_t begin, std::size_t end, Row& row) const {
+        constexpr float kDark = 0.25f; // no colour of such a cell reaches the shoulder
+        float *const gain = row.gain.data(), *const bright = row.bright.data();
+        float *const white = row.white.data(), *const pale = row.pale.data();
+        const float* const offset = row.offset.data();
+        float brightest = 0;
+        for (std::size_t x = begin; x < end; ++x) brightest = std::max(brightest, bright[x] * gain[x]);
+        if (brightest <= kDark) {
+            for (std::size_t x = begin; x < end; ++x) white[x] = 1, pale[x] = 0, bright[x] = 0;
+            return;
+        }
+        const Gain gain_of = gain_;
+        for (std::size_t x = begin; x < end; ++x) pale[x] = gain_of.pale(cells[static_cast<int>(x)], bright[x]);
+        for (std::size_t x = begin; x < end; ++x) {
+            const float light = bright[x];
+            gain[x] = gain_of.bend(light, gain[x], offset[x], pale[x]);
+            white[x] = gain_of.white(offset[x], pale[x]);
+            bright[x] = std::clamp(4 * light * gain[x] - 1, 0.0f, 1.0f);
+        }
+    }
+
     static constexpr float kNoise = 0.0002f; // contrast that says nothing
     static constexpr float kEdge = 0.002f;   // from here on an edge is likely
 
@@ -180,10 +238,10 @@ void gains_of_samples(const CellGains::Row& row, const CellGains::Row& beside, s
 
 ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float most_gain, const cv::Mat& people) {
     constexpr int kColumns = 64;
-    constexpr int kRadius = 8;    // an area is a quarter of the picture wide
+    constexpr int kRadius = 6;    // an area is a fifth of the picture wide
     constexpr float kFlat = 0.2f; // squared stops: areas with less variance get one gain
     constexpr float kKnee = 0.5f; // of white, in the brightest shadows' light
-    constexpr float kLights = 2;  // how much less what is white in that light counts
+    constexpr float kLights = 1;  // how much less what is white in that light counts
     constexpr float kPerson = 10; // how much more people count
     const ToneTable& linear = dro_degamma_lut();
     const float most_stops = fast_log2(most_gain), knee = kKnee / most_gain;
@@ -217,31 +275,36 @@ ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float mos
 
 void apply_tone_map(const cv::Mat& frame, int bayer, const ToneMap& map, cv::Mat& output, int output_bits) {
     const auto white = static_cast<float>((1 << output_bits) - 1);
-    const CellGains gains(frame, bayer, map, white * 0x1p-18f);
-    const auto map_sample = [&](std::int32_t sample, float gain) {
-        return static_cast<std::uint16_t>(static_cast<int>(std::min(static_cast<float>(sample) * gain, white)));
-    };
+    const float least = map.least_gain;
+    const CellGains gains(frame, bayer, map);
     const int width = frame.cols / 2, height = frame.rows / 2;
     parallel_ranges(height, 32, [&](int begin, int end) {
         std::array<CellGains::Row, 3> rows; // above, this one and below
-        std::vector<float> scratch, own;
+        std::array<std::vector<float>, 2> lines;
+        std::vector<float> scratch;
         gains.read(std::max(begin - 1, 0), scratch, rows[0]);
         gains.read(begin, scratch, rows[1]);
         for (int y = begin; y < end; ++y) {
             gains.read(std::min(y + 1, height - 1), scratch, rows[2]);
             const CellGains::Row& row = rows[1];
-            const std::int32_t* in[2] = {frame.ptr<std::int32_t>(2 * y), frame.ptr<std::int32_t>(2 * y + 1)};
-            std::uint16_t* out[2] = {output.ptr<std::uint16_t>(2 * y), output.ptr<std::uint16_t>(2 * y + 1)};
-            for (const int line : {0, 1}) {
-                gains_of_samples(row, rows[line == 0 ? 0 : 2], scratch, own);
-                for (int x = 0; x < 2 * width; ++x)
-                    out[line][x] = map_sample(in[line][x], own[static_cast<std::size_t>(x)]);
-            }
+            gains_of_samples(row, rows[0], scratch, lines[0]);
+            gains_of_samples(row, rows[2], scratch, lines[1]);
             for (int x = 0; x < width; ++x) {
                 if (!CellGains::has_edge(row, static_cast<std::size_t>(x))) continue;
                 const std::array<float, 4> edge = gains.at_edge(row, x, y);
-                for (int i = 0; i < 4; ++i)
-                    out[i / 2][2 * x + i % 2] = map_sample(in[i / 2][2 * x + i % 2], edge[static_cast<std::size_t>(i)]);
+                for (std::size_t i = 0; i < 4; ++i) lines[i / 2][2 * static_cast<std::size_t>(x) + i % 2] = edge[i];
+            }
+            for (const int line : {0, 1}) {
+                const auto* in = frame.ptr<std::int32_t>(2 * y + line);
+                auto* out = output.ptr<std::uint16_t>(2 * y + line);
+                std::vector<float>& samples = lines[static_cast<std::size_t>(line)];
+                float* const values = samples.data();
+                for (int x = 0; x < 2 * width; ++x) values[x] *= static_cast<float>(in[x]) * 0x1p-18f;
+                bend_samples(samples, row.white);
+                for (int x = 0; x < 2 * width; ++x) {
+                    const float value = std::max(values[x], least * static_cast<float>(in[x]) * 0x1p-18f);
+                    out[x] = static_cast<std::uint16_t>(static_cast<int>(std::min(value, 1.0f) * white));
+                }
             }
             std::rotate(rows.begin(), rows.begin() + 1, rows.end());
         }

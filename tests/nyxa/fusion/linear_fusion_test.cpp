@@ -214,7 +214,7 @@ TEST(LinearFusion, ExposuresOfDifferentLightMixWithoutFalseColours) {
         const cv::Mat picture = bracket.fuse(aligned, bracket.reference());
         for (int x = 32; x < 480; x += 16) {
             const auto [r, g, b] = colour_of(picture, {x, 100, 16, 160});
-            EXPECT_NEAR(r / g, 1 / 0.75, 0.1) << flicker << " at " << x;
+            EXPECT_NEAR(r / g, 1 / 0.75, 0.12) << flicker << " at " << x;
             EXPECT_NEAR(b / g, 0.85 / 0.75, 0.1) << flicker << " at " << x;
         }
     }

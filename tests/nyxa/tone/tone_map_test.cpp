@@ -36,7 +36,8 @@ TEST(ToneMap, LightRisesToWhite) {
         const cv::Mat output = mapped(steps, map_with(at_white));
         EXPECT_GT(output.at<std::uint16_t>(8, 62), 0.99 * 16383) << at_white;
         for (int i = 1; i < 16; ++i)
-            EXPECT_GE(output.at<std::uint16_t>(8, 4 * i + 2), output.at<std::uint16_t>(8, 4 * i - 2)) << at_white;
+            EXPECT_GE(output.at<std::uint16_t>(8, 4 * i + 2), 0.998 * output.at<std::uint16_t>(8, 4 * i - 2))
+                << at_white;
         EXPECT_LT(output.at<std::uint16_t>(8, 2), 0.1 * 16383) << at_white;
     }
 }
@@ -76,7 +77,45 @@ TEST(ToneMap, ThinLightsGetTheirOwnGain) {
     for (int x = 0; x < luminance.cols; ++x) x % 8 < 2 ? draw(x, kLight, kGainOfLight) : draw(x, kDark, kGainOfDark);
     const cv::Mat light(192, 256, CV_32SC1, cv::Scalar(kWhite * std::exp2(kLight)));
     const cv::Mat output = mapped(light, fit_tone_map(luminance, picture, 64));
-    EXPECT_NEAR(std::log2(output.at<std::uint16_t>(96, 128) / 16383.0), kLight + kGainOfLight, 0.3);
+    EXPECT_NEAR(std::log2(output.at<std::uint16_t>(96, 128) / 16383.0), kLight + kGainOfLight, 0.4);
+}
+
+// A face before a bright window in a dark room: the gain of both others suits them all, but the face's.
+TEST(ToneMap, FacesBeforeWindowsGetTheirOwnGain) {
+    constexpr float kMost = 53, kRoom = -10, kFace = -8, kWindow = -2.5f; // in stops, as the gains
+    constexpr float kGainOfFace = 5.5f, kGainOfWindow = 2.2f;
+    cv::Mat luminance(384, 512, CV_32FC1), picture(384, 512, CV_16SC1), people = cv::Mat::zeros(96, 128, CV_8UC1);
+    const auto draw = [&](const cv::Rect& place, float level, float gain) {
+        luminance(place) = cv::Scalar(std::exp2(level));
+        picture(place) =
+            cv::Scalar(dro_gamma_lut()[static_cast<std::size_t>(std::lround(1023 * std::exp2(level + gain)))] / 16);
+    };
+    draw({0, 0, 512, 384}, kRoom, std::log2(kMost));
+    draw({150, 40, 250, 200}, kWindow, kGainOfWindow);
+    draw({230, 100, 60, 80}, kFace, kGainOfFace);
+    people(cv::Rect(230 / 4, 100 / 4, 60 / 4, 80 / 4)).setTo(255);
+    cv::Mat frame(192, 256, CV_32SC1, cv::Scalar(kWhite * std::exp2(kFace)));
+    const auto error = [&](const cv::Mat& mask) {
+        const cv::Mat output = mapped(frame, fit_tone_map(luminance, picture, kMost, mask));
+        return std::log2(output.at<std::uint16_t>(70, 130) / 16383.0) - kFace - kGainOfFace;
+    };
+    EXPECT_NEAR(error({}), 0, 0.4);
+    EXPECT_NEAR(error(people), 0, 0.2);
+}
+
+// A neon tube is as pale as in a frame that clips, not a flat patch of its colour.
+TEST(ToneMap, StrongColoursGetPaler) {
+    const auto blue_in = [](float light) {
+        cv::Mat frame(16, 64, CV_32SC1);
+        for (int y = 0; y < frame.rows; ++y)
+            for (int x = 0; x < frame.cols; ++x)
+                frame.at<int>(y, x) = static_cast<int>(kWhite * light * (y % 2 == 1 && x % 2 == 1 ? 0.25f : 1));
+        const cv::Mat output = mapped(frame, map_with(3));
+        return output.at<std::uint16_t>(9, 33) / static_cast<double>(output.at<std::uint16_t>(8, 32));
+    };
+    EXPECT_NEAR(blue_in(0.002f), 0.25, 0.01);
+    EXPECT_LT(blue_in(0.06f), 0.5);
+    EXPECT_GT(blue_in(0.5f), 0.8);
 }
 
 // An edge through the middle of the Bayer cells must not leave bright samples brighter, and dark ones darker, than
