@@ -15,7 +15,7 @@ namespace nyxe {
 namespace {
 
 constexpr int kPart = 64;       // samples of a row that are looked at together
-constexpr int kNeighbours = 16; // rows of the same colours that a row is compared with
+constexpr int kNeighbours = 64; // rows of the same colours that a row is compared with
 
 // The mean of each part of each row.
 class RowParts {
@@ -117,11 +117,12 @@ int best_shift(const std::vector<float>& own, const std::vector<float>& other, R
 // What lies in the scene, such as blinds, is in the other frames too, as far away as the hand has moved. Where that
 // is much of what tells the rows apart, none of it counts.
 std::vector<float> without_scene(const std::vector<Rows>& frames, std::size_t frame) {
-    constexpr int kReach = 128;   // rows that a hand moves between two frames
-    constexpr int kTurn = 4;      // and by how many more at an end of the picture
-    constexpr int kBlock = 64;    // rows that are judged together, by
-    constexpr int kWindow = 256;  // those around them
-    constexpr float kMuch = 0.1f; // of their power; chance makes a third of it
+    constexpr int kReach = 128;    // rows that a hand moves between two frames
+    constexpr int kTurn = 4;       // and by how many more at an end of the picture
+    constexpr int kBlock = 64;     // rows that are judged together, by
+    constexpr int kWindow = 256;   // those around them
+    constexpr float kMuch = 0.04f; // of their power, for each other frame; chance makes a third of it
+    constexpr float kLeastMuch = 0.1f, kMostMuch = 0.3f;
     const Rows& own = frames[frame];
     const int height = static_cast<int>(own.offsets.size());
     std::vector<int> shifts(frames.size());
@@ -129,6 +130,7 @@ std::vector<float> without_scene(const std::vector<Rows>& frames, std::size_t fr
         const auto other = static_cast<std::size_t>(i);
         shifts[other] = best_shift(own.edges, frames[other].edges, {0, height}, {-kReach, kReach + 1});
     });
+    const float much = std::clamp(kMuch * static_cast<float>(frames.size() - 1), kLeastMuch, kMostMuch);
     std::vector<float> offsets = own.offsets;
     parallel_each((height + kBlock - 1) / kBlock, [&](int block) {
         const int top = std::clamp(block * kBlock + (kBlock - kWindow) / 2, 0, height - kWindow);
@@ -142,9 +144,11 @@ std::vector<float> without_scene(const std::vector<Rows>& frames, std::size_t fr
                 scene[static_cast<std::size_t>(y)] += other[static_cast<std::size_t>(y + shift)];
         }
         const float alike = std::max(product(own.offsets, scene, window), 0.0f);
-        if (alike * alike <= kMuch * product(scene, scene, window) * product(own.offsets, own.offsets, window)) return;
-        const auto begin = offsets.begin() + block * kBlock;
-        std::fill(begin, begin + std::min(kBlock, height - block * kBlock), 0.0f);
+        const float power = product(scene, scene, window) * product(own.offsets, own.offsets, window);
+        if (alike * alike <= much * power) return;
+        const float left = std::max(2 - alike * alike / (much * power), 0.0f);
+        for (int y = block * kBlock; y < std::min((block + 1) * kBlock, height); ++y)
+            offsets[static_cast<std::size_t>(y)] *= left;
     });
     return offsets;
 }

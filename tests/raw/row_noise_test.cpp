@@ -21,13 +21,13 @@ struct Burst {
     std::vector<cv::Mat> samples;
     std::vector<_tag_RAWImage> frames;
 
-    Burst(double slats, double row_noise) : wall(kHeight + 100, 1, CV_64FC1) {
+    Burst(double slats, double row_noise, int count = kFrames) : wall(kHeight + 100, 1, CV_64FC1) {
         constexpr double kNoise = 60;
         cv::theRNG().state = 7;
         cv::randn(wall, 0, 2 * slats);
         cv::blur(wall, wall, {1, 4});
         wall += 1200;
-        for (int i = 0; i < kFrames; ++i) {
+        for (int i = 0; i < count; ++i) {
             cv::Mat rows(kHeight, 1, CV_64FC1), frame(kHeight, kWidth, CV_64FC1);
             cv::randn(rows, 0, row_noise);
             cv::randn(frame, 0, kNoise);
@@ -60,6 +60,14 @@ TEST(RowNoise, LosesTheOffsetsOfRows) {
         EXPECT_LT(burst.error(i), 5.5) << i;
         EXPECT_EQ(cv::norm(burst.lamp(i), cv::NORM_INF), kClipped) << i;
     }
+}
+
+// In many frames some rows are alike by chance. Strong offsets must leave neither stripes nor wide bands.
+TEST(RowNoise, LosesStrongOffsetsEverywhere) {
+    constexpr int kMany = 10;
+    Burst burst(0, 100, kMany);
+    EXPECT_TRUE(calm_row_noise(burst.frames));
+    for (int i = 0; i < kMany; ++i) EXPECT_LT(burst.error(i), 16) << i;
 }
 
 TEST(RowNoise, LeavesAnEvenSensorAndWhatTheSceneShows) {
