@@ -30,6 +30,7 @@ struct Area {
     Cell light = {}; // as the darker exposure shows them
     Cell seen = {};  // as the brighter one does
     float cells = 0;
+    bool apart = false; // the two show something else, and the means say nothing
 };
 
 constexpr int kSide = 8; // samples
@@ -58,7 +59,7 @@ public:
             });
         }
         each_area([&](int x, int y) {
-            if (at(x, y).cells > 0) rewrite_area(x, y, samples);
+            if (at(x, y).cells > 0 || at(x, y).apart) rewrite_area(x, y, samples);
         });
         // One after the other: each reads the other one's samples alone.
         for (const int green : {green_, other_green_})
@@ -130,7 +131,7 @@ private:
         area.seen /= area.cells;
         area.light /= area.cells;
         area.light[green_] = area.light[other_green_] = (area.light[green_] + area.light[other_green_]) / 2;
-        if (!shows_the_same(area)) area.cells = 0;
+        if (!shows_the_same(area)) area.cells = 0, area.apart = true;
         return area;
     }
 
@@ -223,23 +224,51 @@ private:
         return colour;
     }
 
+    // How certain it is that a cell has so much more than the `expected` light, or less: 0 where noise explains it.
+    float beyond_noise(float difference, Cell expected) const {
+        constexpr float kNoise = 2; // deviations
+        return std::clamp(difference / (kNoise * std::sqrt(sum(noise_of(expected)))) - 1, 0.0f, 1.0f);
+    }
+
+    // How well a light agrees with what the brighter exposure knows.
+    float fits(Cell light, Cell seen, Cell sure) const {
+        constexpr float kMisfit = 0.12f;
+        return std::max(1 - highest(sure * size_of(seen - light) / (light + 0.1f * white_)) / kMisfit, 0.0f);
+    }
+
+    // What swings in the wind lies elsewhere in the darker exposure, and its edges would show twice. The brighter one
+    // tells how bright a cell is at least, and exactly where it isn't clipped; the colour comes from around it.
+    Cell in_place(Cell light, Cell seen, Cell sure, Cell colour) const {
+        const Cell least_light = colour * highest(seen / (colour + 1e-3f));
+        const float missing = beyond_noise(sum(least_light - light), least_light);
+        light += missing * fits(least_light, seen, sure) * (least_light - light);
+
+        const Cell known = sure * seen, shown = sure * light;
+        const float excess = beyond_noise(sum(shown - known), known) * std::clamp(sum(sure) - 1, 0.0f, 1.0f);
+        if (excess <= 0) return light;
+        const Cell right = colour * (sum(known) / sum(sure * colour + 1e-3f));
+        const float fit = fits(right, seen, sure);
+        const float other = std::clamp(5 * sum(shown) / sum(known) - 6, 0.0f, 1.0f); // no lamp flickers so much
+        return light + excess * (fit * (right - light) + (1 - fit) * other * (seen - light));
+    }
+
     // `light` without noise, given its colour. The known samples are right, and tell best how bright the others are.
     Cell without_noise(Cell light, Cell seen, Cell colour) const {
         constexpr float kDarker = 0.03f; // how much the darker exposure knows
-        constexpr float kMisfit = 0.12f;
-        if (highest(light) > 0.95f * darker_white_) return light; // a lamp
+        const bool lamp = highest(light) > 0.95f * darker_white_;
+        if (lamp || sum(colour) == 0) return light;
         const Cell sure = known(seen), weights = sure + kDarker;
+        light = in_place(light, seen, sure, colour);
         const float brightness = sum(sure * seen + kDarker * light);
         const auto fit = [&](Cell shown) { return shown * (brightness / (sum(weights * shown) + 1e-3f)); };
         const Cell own = fit(light), fitting = fit(colour);
-        // An edge runs through a cell whose known samples don't fit the colour.
-        const float misfit = highest(sure * size_of(seen - fitting) / (fitting + 0.1f * white_));
         const Cell noise = root(noise_of((fitting + own) / 2));
         const Cell difference = fitting - own, part = least(size_of(difference), noise);
         const float real = highest((1 - sure) * size_of(difference) / (noise + 1)) / 4; // from 1 on it is no noise
         const float trust = std::clamp((1 - real) * 4 / 3, 0.0f, 1.0f);
         const Cell calm = own + trust * (difference > 0 ? part : -part);
-        Cell change = std::max(1 - misfit / kMisfit, 0.0f) * (sure * seen + (1 - sure) * calm - light);
+        // An edge runs through a cell whose known samples don't fit the colour.
+        Cell change = fits(fitting, seen, sure) * (sure * seen + (1 - sure) * calm - light);
         change[green_] = change[other_green_] = (change[green_] + change[other_green_]) / 2; // or they show as a grid
         return light + change;
     }

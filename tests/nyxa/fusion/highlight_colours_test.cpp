@@ -78,7 +78,20 @@ TEST(HighlightColours, KeepWhatIsNoNoise) {
         cv::Mat calmed = dark.clone();
         const float noise = kWhite * kDimmer / each.photons;
         calm_highlight_colours({dark, kDimmer, 14}, {bright, 1, 14}, {1e9f, noise, noise}, ZBP_RGGB, calmed);
-        EXPECT_LT(worst_error(calmed, {0, 66, 124, 58}, each.shown), 0.05f);
+        EXPECT_LT(worst_error(calmed, {0, 78, 124, 46}, each.shown), 0.05f) << "beyond the border";
+    }
+}
+
+// In the wind a window bar, or a gap to the sky, lies elsewhere in the darker exposure.
+TEST(HighlightColours, HideWhatTheDarkerExposureShowsInAnotherPlace) {
+    const Light wall = {1.25f, 0.78f, 0.78f, 0.55f};
+    const cv::Mat bright = expose(wall, wall, 1, 1e6f);
+    const float noise = kWhite * kDimmer / 1600;
+    for (const float other : {0.5f, 3.0f}) {
+        cv::Mat dark = expose(wall, wall, 1 / kDimmer, 1e6f);
+        dark.rowRange(42, 46) *= other;
+        calm_highlight_colours({dark, kDimmer, 14}, {bright, 1, 14}, {1e9f, noise, noise}, ZBP_RGGB, dark);
+        EXPECT_LT(worst_error(dark, {0, 42, 124, 6}, wall), 0.1f) << other;
     }
 }
 
