@@ -110,7 +110,7 @@ void LostDetail::restore(const OclMem& reference, const OclMem& mean, const Kept
                          const OclMem& spare) const {
     constexpr int kSmall = 128; // cells across: such pictures have too few patches
     // Sharp frames that lie a little apart lose fine structure too.
-    const float sharp = blurred_ ? 0.95f : 0.9f;
+    const float sharp = blurred_ ? 0.92f : 0.9f;
     if (frames_ == 0 || param_.halfCols < kSmall) return;
     const Findings found = look(reference, mean);
     if (found.blur.kept() < sharp) give_back(found, reference, mean, kept, spare);

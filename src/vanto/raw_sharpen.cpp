@@ -2,6 +2,7 @@
 #include "vanto/raw_sharpen.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -78,7 +79,8 @@ public:
             // Dark cells differ most beside lights, and there it is noise.
             const float most = std::min(kMostApart, static_cast<float>(here[x]) / 2);
             const float apart = std::max(std::min(here[x] - around, most), -most);
-            const float change = strength_ * certain * apart / around;
+            // The stronger structure is, the less of it the denoiser has taken.
+            const float change = strength_ * certain * apart / (around + std::abs(apart));
             changes[x] = static_cast<std::int16_t>(32767 * std::max(std::min(change, 1.0f), -1.0f));
         }
     }
