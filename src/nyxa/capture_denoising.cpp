@@ -10,6 +10,7 @@
 #include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/colour_noise.h"
 #include "nyxa/denoise/highlights.h"
+#include "nyxa/denoise/lost_patterns.h"
 #include "nyxa/denoise/noise_backfill.h"
 #include "nyxa/denoise/specks.h"
 #include "raw/raw_filters.h"
@@ -69,13 +70,14 @@ void CaptureRun::take_back_merged() {
     take_back(noisy, merged(), tuning.ai_intensity);
     if (engine_.ai_workmode != 1) return;
     restore_mean_colours(noisy, merged());
-    calm(noisy, merged());
+    correct_denoised(noisy, merged());
 }
 
-void CaptureRun::calm(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
+void CaptureRun::correct_denoised(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
     even_out_specks(noisy, denoised);
     dissolve_clouds(noisy, denoised);
     calm_colours(noisy, denoised);
+    restore_patterns(noisy, denoised);
 }
 
 void CaptureRun::denoise_picture() {

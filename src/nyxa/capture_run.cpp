@@ -178,7 +178,7 @@ int CaptureRun::fall_back(int result) {
     const _tag_RAWImage& frame = reference();
     lend(output_frame(), frame);
     timed("denoise", [&] { take_back(output_frame(), frame, set_.tuning.ai_intensity); });
-    if (engine_.ai_workmode == 1 && !cancelled_) calm(output_frame(), frame);
+    if (engine_.ai_workmode == 1 && !cancelled_) correct_denoised(output_frame(), frame);
     return end_with(frame, Ending::kFallback, result);
 }
 
