@@ -9,6 +9,7 @@
 
 #include "base/median.h"
 #include "base/parallel.h"
+#include "raw/exposures.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -50,6 +51,26 @@ std::vector<Place> compare(const BlockMeans& first, const BlockMeans& other, flo
     return places;
 }
 
+// What a darker exposure shows beside its share of the light. Black is known already; lamps may be clipped in the
+// brightest one, and where little light is there is mostly noise.
+std::vector<Place> compare_exposures(const BlockMeans& darker, const BlockMeans& brightest, float share, float white) {
+    constexpr double kBorne = 0.05, kMostlyNoise = 0.6; // of the light, and of the places
+    std::vector<float> lights;
+    for (std::size_t i = 0; i < brightest.means.size(); ++i)
+        if (const float light = brightest.light(i); light < white / 2) lights.push_back(light);
+    const float least = std::max(quantile(lights, kMostlyNoise), 1.0f);
+    std::vector<Place> places;
+    for (std::size_t i = 0; i < brightest.means.size(); ++i) {
+        if (brightest.light(i) < least || brightest.light(i) >= white / 2) continue;
+        const float a = share * brightest.light(i), b = darker.light(i), light = (a + b) / 2;
+        const double row = static_cast<double>(i / static_cast<std::size_t>(darker.cols));
+        places.push_back(
+            {parts_of(light, (row + 0.5) * darker.row_height), b - a, kBorne * std::max(light, share * least)});
+        places.back().parts[0] = 0;
+    }
+    return places;
+}
+
 template <class Measure> float quantile_of(const std::vector<Place>& places, float share, Measure&& measure) {
     std::vector<float> sizes;
     for (const Place& place : places) sizes.push_back(static_cast<float>(std::abs(measure(place)) / place.bearable));
@@ -57,7 +78,7 @@ template <class Measure> float quantile_of(const std::vector<Place>& places, flo
 }
 
 // Least squares, in which a place counts less the further it lies from the last result, as where something has moved.
-Difference fit(const std::vector<Place>& places, const Difference& last, double typical) {
+Difference fit(const std::vector<Place>& places, const Difference& last, double typical, double calm) {
     auto products = cv::Matx<double, 1 + kWaves, 1 + kWaves>::zeros();
     Difference sums;
     for (const Place& place : places) {
@@ -66,16 +87,18 @@ Difference fit(const std::vector<Place>& places, const Difference& last, double 
         products += (weight * place.parts) * place.parts.t();
         sums += weight * place.more * place.parts;
     }
-    for (int i = 0; i <= kWaves; ++i) products(i, i) = 1.001 * products(i, i) + 1e-9; // some may be alike
+    for (int i = 0; i <= kWaves; ++i) products(i, i) = (1 + calm) * products(i, i) + 1e-9; // some may be alike
     return products.solve(sums, cv::DECOMP_CHOLESKY);
 }
 
 struct Finding {
     Difference difference;
     bool plain = false; // merges would mind it, and it is no chance
+    float left = 0;     // typical difference that it does not explain, in bearable ones
 };
 
-Finding explain(const std::vector<Place>& places) {
+// `calm` keeps the waves low where no place tells of them.
+Finding explain(const std::vector<Place>& places, double calm = 0.001) {
     constexpr int kRounds = 5;
     constexpr float kMinded = 1;
     constexpr float kLeft = 0.5f; // of the differences; things that move leave all of theirs
@@ -85,12 +108,33 @@ Finding explain(const std::vector<Place>& places) {
     const float before = quantile_of(places, 0.5f, left);
     float after = before;
     for (int i = 0; i < kRounds; ++i) {
-        found.difference = fit(places, found.difference, std::max(after, 0.1f));
+        found.difference = fit(places, found.difference, std::max(after, 0.1f), calm);
         after = quantile_of(places, 0.5f, left);
     }
     const float seen = quantile_of(places, 0.75f, explained);
     found.plain = seen > kMinded && after < kLeft * before;
+    found.left = after;
     return found;
+}
+
+// Beside what the difference was found from; its share is that of the mean of the two.
+double brightness(const Finding& found, double y) {
+    Difference waves = parts_of(1, y);
+    waves[0] = 0;
+    const double share = std::clamp(found.difference.dot(waves), -1.0, 1.0); // places may be missing there
+    return (2 + share) / (2 - share);
+}
+
+// Samples that are clipped stay so.
+void change_row(const _tag_RAWImage& frame, int y, float less, float gain) {
+    const int clipped = static_cast<int>(clipped_level(frame.depth));
+    const std::uint32_t* black = &frame.black_level[y % 2 * 2];
+    std::uint16_t* row = frame.view().row(y);
+    for (int x = 0; x < frame.width; ++x) {
+        const float level = static_cast<float>(black[x % 2]);
+        const float even = (static_cast<float>(row[x]) - level + less) * gain + level + 0.5f;
+        if (row[x] < clipped) row[x] = static_cast<std::uint16_t>(std::clamp(static_cast<int>(even), 0, clipped));
+    }
 }
 
 // Black moves to its mean place, but the light becomes that of the brightest frame: samples that are clipped cannot get
@@ -98,29 +142,14 @@ Finding explain(const std::vector<Place>& places) {
 void make_even(std::span<const _tag_RAWImage> frames, std::span<const Finding> findings) {
     double offset = 0;
     for (const Finding& found : findings) offset += found.difference[0] / static_cast<double>(findings.size());
-    const int height = frames[0].height, width = frames[0].width;
-    const int clipped = static_cast<int>(clipped_level(frames[0].depth));
-    parallel_rows(height, width * static_cast<int>(frames.size()), [&](int y) {
-        Difference waves = parts_of(1, (y + 0.5) / height);
-        waves[0] = 0;
-        const auto brightness = [&](const Finding& found) { // beside the first frame; its share is that of their mean
-            const double share = std::clamp(found.difference.dot(waves), -1.0, 1.0); // places may be missing there
-            return (2 + share) / (2 - share);
-        };
+    const int height = frames[0].height;
+    parallel_rows(height, frames[0].width * static_cast<int>(frames.size()), [&](int row) {
+        const double y = (row + 0.5) / height;
         double brightest = 0;
-        for (const Finding& found : findings) brightest = std::max(brightest, brightness(found));
-        for (std::size_t i = 0; i < frames.size(); ++i) {
-            const auto gain = static_cast<float>(brightest / brightness(findings[i]));
-            const auto less = static_cast<float>(offset - findings[i].difference[0]);
-            const std::uint32_t* black = &frames[i].black_level[y % 2 * 2];
-            std::uint16_t* row = frames[i].view().row(y);
-            for (int x = 0; x < width; ++x) {
-                const float level = static_cast<float>(black[x % 2]);
-                const float even = (static_cast<float>(row[x]) - level + less) * gain + level + 0.5f;
-                if (row[x] < clipped)
-                    row[x] = static_cast<std::uint16_t>(std::clamp(static_cast<int>(even), 0, clipped));
-            }
-        }
+        for (const Finding& found : findings) brightest = std::max(brightest, brightness(found, y));
+        for (std::size_t i = 0; i < frames.size(); ++i)
+            change_row(frames[i], row, static_cast<float>(offset - findings[i].difference[0]),
+                       static_cast<float>(brightest / brightness(findings[i], y)));
     });
 }
 
@@ -135,6 +164,23 @@ bool level_frames(std::span<const _tag_RAWImage> frames, std::span<const BlockMe
     });
     if (std::ranges::none_of(findings, &Finding::plain)) return false;
     make_even(frames, findings);
+    return true;
+}
+
+bool level_exposure(const _tag_RAWImage& darker, const BlockMeans& blocks, const _tag_RAWImage& brightest,
+                    const BlockMeans& brightest_blocks) {
+    constexpr std::size_t kFewest = 64; // places
+    constexpr float kMostLeft = 5;      // bearable differences: fireworks that fade leave more
+    constexpr double kCalm = 0.003;
+    const float share = share_of_light(darker, brightest), white = static_cast<float>(white_level(darker.depth));
+    if (!(share < 1)) return false;
+    const std::vector<Place> places = compare_exposures(blocks, brightest_blocks, share, white);
+    if (places.size() < kFewest) return false;
+    const Finding found = explain(places, kCalm);
+    if (!found.plain || found.left > kMostLeft) return false;
+    parallel_rows(darker.height, darker.width, [&](int row) {
+        change_row(darker, row, 0, static_cast<float>(1 / brightness(found, (row + 0.5) / darker.height)));
+    });
     return true;
 }
 

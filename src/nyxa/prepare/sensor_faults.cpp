@@ -38,6 +38,11 @@ void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step)
         logPrint(kInfo, "frames of one exposure were not equally bright");
         for (std::size_t i = darker; i < frames.size(); ++i) blocks[i] = BlockMeans(frames[i]);
     }
+    for (std::size_t i = 0; i < darker; ++i)
+        if (level_exposure(frames[i], blocks[i], frames.back(), blocks.back())) {
+            logPrint(kInfo, "lamps flicker in frame %d", static_cast<int>(i));
+            blocks[i] = BlockMeans(frames[i]);
+        }
     const auto check_black = [&](std::size_t first, std::size_t frames_of_it) {
         const std::span exposure = all.subspan(first, frames_of_it);
         if (const int lower = lower_black_levels(exposure, std::span(blocks).subspan(first, frames_of_it)); lower > 0)
