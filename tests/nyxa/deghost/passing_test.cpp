@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
 
+#include "nyxa/deghost/ghost_area.h"
+
 namespace nyxe {
 namespace {
 
@@ -37,6 +39,20 @@ TEST(Passing, NoiseAndWhatStandsStillIsNobody) {
     const cv::Rect statue(120, 80, 48, 220);
     for (const float noise : {2.0f, 12.0f, 30.0f})
         EXPECT_LT(cv::countNonZero(find_passing({shot({statue}, 0, noise), shot({statue}, 0, 4)})), 200) << noise;
+}
+
+// Ghosts are drawn larger than they are. What shows beside people must still tell how bright the scene is.
+TEST(Passing, GhostsMakeNobodyWider) {
+    const cv::Rect walker(120, 80, 48, 220);
+    std::vector<AlignedExposure> exposures = {shot({walker}, -12, 2), shot({walker}, 0, 2)};
+    exposures[0].ev = -2;
+    for (AlignedExposure& exposure : exposures) exposure.dimmest = cv::Mat::zeros(kHeight, kWidth, CV_8UC1);
+    effect_param tuning;
+    tuning.down_scale = 2;
+    const GhostMasks masks = calc_ghost_area(exposures, tuning, 16);
+    const cv::Mat figures = find_passing(exposures);
+    EXPECT_GT(cv::countNonZero((masks.ghosts > 0) & ~figures), 500);
+    EXPECT_EQ(cv::countNonZero(masks.passing != figures), 0);
 }
 
 } // namespace
