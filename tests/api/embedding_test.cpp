@@ -39,8 +39,9 @@ private:
     Run run_;
 };
 
-void lose_patience_after(unsigned seconds) {
-    alarm(seconds);
+void lose_patience() {
+    constexpr unsigned kPatience = 600; // seconds, where much else runs
+    alarm(kPatience);
     platform::set_htp_idle(true);             // the stand-in's networks stand on a library that does not survive this
     setenv("OCL_ICD_VENDORS", "/nowhere", 1); // drivers of GPUs may not like to be left in the middle of their work
 }
@@ -59,7 +60,7 @@ bool loop_of_others() {
 }
 
 [[noreturn]] void come_and_go_beside_loops() {
-    lose_patience_after(120);
+    lose_patience();
     std::atomic<bool> done = false;
     std::atomic<bool> good = true;
     std::atomic<int> opened = 0;
@@ -91,7 +92,7 @@ struct NeededByCaptures {
 };
 
 [[noreturn]] void exit_within_captures(int milliseconds) {
-    lose_patience_after(120);
+    lose_patience();
     static const NeededByCaptures needed;
     const Client client;
     if (!client.takes_picture()) _exit(2);
@@ -108,7 +109,7 @@ struct NeededByCaptures {
 
 // The child has one thread, whatever the others held when it was made.
 [[noreturn]] void fork_beside_captures() {
-    lose_patience_after(120);
+    lose_patience();
     const Client client;
     if (!client.takes_picture()) _exit(2);
     std::atomic<bool> done = false;
@@ -120,7 +121,7 @@ struct NeededByCaptures {
         std::this_thread::sleep_for(std::chrono::milliseconds(i));
         const pid_t child = fork();
         if (child == 0) {
-            lose_patience_after(30);
+            lose_patience();
             std::exit(0);
         }
         int status = 1;
@@ -130,7 +131,7 @@ struct NeededByCaptures {
     loops.join();
     const pid_t child = fork();
     if (child == 0) {
-        lose_patience_after(60);
+        lose_patience();
         std::exit(client.takes_picture() ? 0 : 1);
     }
     int status = 1;

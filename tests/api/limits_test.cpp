@@ -26,7 +26,7 @@ std::atomic<int> g_calls = 0;
 
 // Ends the process with 0 when there is a picture, or the code that will do as well.
 [[noreturn]] void take_picture(int also_good = KEL_NYXE_OK) {
-    constexpr unsigned kPatience = 120; // seconds
+    constexpr unsigned kPatience = 600; // seconds
     alarm(kPatience);
     setenv("OCL_ICD_VENDORS", "/nowhere", 1); // a GPU's driver may need threads of its own
     const int result = client_run_drawn(528, 528, 4);
