@@ -71,10 +71,11 @@ struct Gain {
     // signs would otherwise be no brighter than painted walls. Skin and lit rooms keep their colour.
     float pale(const Cell& cell, float luminance) const {
         constexpr float kStrong = 8, kDeep = 0.4f, kFaint = 0.7f;
+        constexpr float kMostDeep = 0.8f; // tail lights stay red
         const float g = (cell.g_on_red + cell.g_on_blue) / 2;
         const float brightest = std::max(std::max(cell.r, g), std::max(cell.b, kBlack));
         const float seen = 0.21f * cell.r + 0.72f * g + 0.07f * cell.b;
-        const float deep = (kFaint - seen / brightest) / (kFaint - kDeep);
+        const float deep = std::min((kFaint - seen / brightest) / (kFaint - kDeep), kMostDeep);
         const float strong = luminance * most / kStrong - 1;
         return std::clamp(std::max(deep, strong), 0.0f, 1.0f);
     }
@@ -238,11 +239,11 @@ void gains_of_samples(const CellGains::Row& row, const CellGains::Row& beside, s
 
 ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float most_gain, const cv::Mat& people) {
     constexpr int kColumns = 64;
-    constexpr int kRadius = 6;    // an area is a fifth of the picture wide
-    constexpr float kFlat = 0.2f; // squared stops: areas with less variance get one gain
-    constexpr float kKnee = 0.5f; // of white, in the brightest shadows' light
-    constexpr float kLights = 1;  // how much less what is white in that light counts
-    constexpr float kPerson = 10; // how much more people count
+    constexpr int kRadius = 6;      // an area is a fifth of the picture wide
+    constexpr float kFlat = 0.2f;   // squared stops: areas with less variance get one gain
+    constexpr float kKnee = 0.5f;   // of white, in the brightest shadows' light
+    constexpr float kLights = 0.4f; // how much less what is white in that light counts
+    constexpr float kPerson = 10;   // how much more people count
     const ToneTable& linear = dro_degamma_lut();
     const float most_stops = fast_log2(most_gain), knee = kKnee / most_gain;
     cv::Mat level(luminance.size(), CV_32FC1), gain(luminance.size(), CV_32FC1), weights(luminance.size(), CV_32FC1);
