@@ -159,18 +159,21 @@ public:
         for (int j = std::max(y - 1, 0); j <= std::min(y + 1, seen.rows - 1); ++j)
             for (int i = std::max(x - 1, 0); i <= std::min(x + 1, seen.cols - 1); ++i)
                 if (const auto& light = found.at<cv::Vec3f>(j, i); brightest(light) > 0)
-                    known_[static_cast<std::size_t>(count_++)] = {seen.at<cv::Vec3f>(j, i), light};
+                    known_[static_cast<std::size_t>(count_++)] = {seen.at<cv::Vec3f>(j, i), light,
+                                                                  cv::Point(i - x, j - y)};
     }
 
     // Blocks can show a border: what looks most like the colour counts, and what is clearly something else does not.
-    cv::Vec3f light_of(const cv::Vec3f& colour) const {
+    // `place` is that of the colour, in blocks from the middle one. The nearer a block the more it counts, or the
+    // blocks would show.
+    cv::Vec3f light_of(const cv::Vec3f& colour, cv::Point2f place) const {
         cv::Vec3f sum(0, 0, 0);
         float total = 0;
         for (int i = 0; i < count_; ++i) {
             const Known& known = known_[static_cast<std::size_t>(i)];
             const cv::Vec3f difference = known.seen - colour;
             const float distance = difference.dot(difference) + 1e-3f;
-            const float weight = alike(known.light, colour, kLarge) / (distance * distance);
+            const float weight = near(known.block, place) * alike(known.light, colour, kLarge) / (distance * distance);
             sum += weight * known.light;
             total += weight;
         }
@@ -180,10 +183,31 @@ public:
 private:
     struct Known {
         cv::Vec3f seen, light;
+        cv::Point block;
     };
+
+    // 0 where the next block no longer knows of this one.
+    static float near(cv::Point block, cv::Point2f place) {
+        const float x = 1.5f - std::abs(static_cast<float>(block.x) - place.x);
+        const float y = 1.5f - std::abs(static_cast<float>(block.y) - place.y);
+        return std::max(x, 0.0f) * std::max(y, 0.0f);
+    }
+
     std::array<Known, 9> known_;
     int count_ = 0;
 };
+
+// How far a place counts as moved: all of the blocks within `moved`, while the outermost ones fade out. `place` is as
+// above.
+float share_moved(const cv::Mat& moved, cv::Point block, cv::Point2f place) {
+    const int x = std::clamp(block.x + (place.x < 0 ? -1 : 1), 0, moved.cols - 1);
+    const int y = std::clamp(block.y + (place.y < 0 ? -1 : 1), 0, moved.rows - 1);
+    const auto at = [&](int column, int row) { return moved.at<std::uint8_t>(row, column) != 0 ? 1.0f : 0.0f; };
+    const float aside = std::abs(place.x), off = std::abs(place.y);
+    const float own = at(block.x, block.y) + aside * (at(x, block.y) - at(block.x, block.y));
+    const float next = at(block.x, y) + aside * (at(x, y) - at(block.x, y));
+    return std::max(2 * (own + off * (next - own)) - 1, 0.0f);
+}
 
 } // namespace
 
@@ -196,6 +220,7 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
     const cv::Mat seen = bright.small(block), light = dark.small(block);
     cv::Mat moved;
     cv::resize(ghosts, moved, seen.size(), 0, 0, cv::INTER_NEAREST);
+    cv::dilate(moved, moved, {}); // the blocks around fade out
 
     cv::Mat clipped = cv::Mat::zeros(seen.size(), CV_8UC1), found = cv::Mat::zeros(seen.size(), CV_32FC3);
     parallel_ranges(seen.rows, 1, [&](int begin, int end) {
@@ -212,19 +237,26 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
     const Clipping clipping(brighter);
     constexpr int kRgb[3] = {0, 1, 2};
     const std::array<int, 4> colours = bayer_spread(kRgb, bayer);
+    const auto place_in_block = [&](int at) {
+        return static_cast<float>(at % block + 1) / static_cast<float>(block) - 0.5f;
+    };
     const auto light_of = [&](const cv::Vec3f& own, cv::Point cell, const Surroundings& around) {
         const InPlace still = light_in_place(dark, bright, own, cell, mixed.size());
-        return still.certainty * still.light + (1 - still.certainty) * around.light_of(own);
+        return still.certainty * still.light +
+               (1 - still.certainty) * around.light_of(own, {place_in_block(cell.x), place_in_block(cell.y)});
     };
     const auto restore_cell = [&](int x, int y, const Surroundings& around) {
         const cv::Vec3f own = bright.cell(x, y);
         if (brightest(own) < kClipped) return;
+        const float share = share_moved(moved, {std::min(x / block, seen.cols - 1), std::min(y / block, seen.rows - 1)},
+                                        {place_in_block(x), place_in_block(y)});
+        if (share <= 0) return;
         const cv::Vec3f wanted = white * light_of(own, {x, y}, around);
         for (int i = 0; i < 4; ++i) {
             auto& sample = mixed.at<std::int32_t>(y + i / 2, x + i % 2);
             const float unsure = clipping.unsure(brighter.samples.at<std::uint16_t>(y + i / 2, x + i % 2));
             const float missing = wanted[colours[static_cast<std::size_t>(i)]] - static_cast<float>(sample);
-            sample += static_cast<std::int32_t>(unsure * std::max(missing, 0.0f));
+            sample += static_cast<std::int32_t>(share * unsure * std::max(missing, 0.0f));
         }
     };
     // The last blocks take what is left of the frame.

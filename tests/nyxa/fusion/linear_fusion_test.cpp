@@ -307,6 +307,21 @@ TEST(LinearFusion, ALampThatMovesHasOneColour) {
     }
 }
 
+// Flames move within what stands still, and no border may show between them.
+TEST(LinearFusion, RestoredLightFadesOut) {
+    constexpr int kSide = 256, kLight = 3 * 16383;
+    const cv::Mat bright(kSide, kSide, CV_16UC1, cv::Scalar(16383));
+    const cv::Mat dark(kSide, kSide, CV_16UC1, cv::Scalar(kLight / 4));
+    cv::Mat mixed, ghosts = cv::Mat::zeros(64, 64, CV_8UC1);
+    bright.convertTo(mixed, CV_32S);
+    ghosts.colRange(0, 32) = 255;
+    restore_clipped_colours({dark, 4, 14}, {bright, 1, 14}, ghosts, ZBP_RGGB, mixed);
+    for (int x = 0; x < 128; x += 2) EXPECT_NEAR(mixed.at<int>(100, x), kLight, 100) << x;
+    for (int x = 2; x < kSide; x += 2)
+        EXPECT_LT(mixed.at<int>(100, x - 2) - mixed.at<int>(100, x), 0.6 * (kLight - 16383)) << x;
+    EXPECT_EQ(mixed.at<int>(100, 160), 16383);
+}
+
 // Somebody passes a bright window. Every exposure shows him elsewhere, and the picture only where the reference does.
 TEST(LinearFusion, WindowsShowNobodyWhoHasPassed) {
     constexpr int kWidth = 60, kHeight = 200, kStep = 100;
