@@ -21,7 +21,10 @@ GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float ep
         cv::Mat product;
         if (i == 2 || i == 3) cv::multiply(I, i == 2 ? I : p, product, 1, CV_32F);
         cv::Mat plane = i == 0 ? I : i == 1 ? p : i == 4 ? weights : product;
-        if (weighted && i < 4) cv::multiply(plane, weights, product, 1, CV_32F), plane = product;
+        if (weighted && i < 4) {
+            cv::multiply(plane, weights, product, 1, CV_32F);
+            plane = product;
+        }
         if (!size.empty()) cv::resize(plane, plane, size, 0, 0, cv::INTER_AREA);
         average(plane, means[i]);
     });

@@ -9,7 +9,7 @@ namespace nyxe {
 // from one to the next. Both images have one channel, one size and one type, CV_8U or CV_32F; the model is CV_32FC1.
 // `eps` is the variance of the guide below which an area counts as flat, `border` OpenCV's way to go on beyond the
 // edge. With a `size` the model has that many pixels, each of which stands for all that the images show there.
-// With `weights` (CV_32FC1) some pixels count more than others.
+// With `weights` (CV_32FC1, above 0) some pixels count more than others.
 struct GuidedModel {
     cv::Mat a;
     cv::Mat b;

@@ -203,10 +203,9 @@ float share_moved(const cv::Mat& moved, cv::Point block, cv::Point2f place) {
     const int x = std::clamp(block.x + (place.x < 0 ? -1 : 1), 0, moved.cols - 1);
     const int y = std::clamp(block.y + (place.y < 0 ? -1 : 1), 0, moved.rows - 1);
     const auto at = [&](int column, int row) { return moved.at<std::uint8_t>(row, column) != 0 ? 1.0f : 0.0f; };
-    const float aside = std::abs(place.x), off = std::abs(place.y);
-    const float own = at(block.x, block.y) + aside * (at(x, block.y) - at(block.x, block.y));
-    const float next = at(block.x, y) + aside * (at(x, y) - at(block.x, y));
-    return std::max(2 * (own + off * (next - own)) - 1, 0.0f);
+    const auto in_row = [&](int row) { return at(block.x, row) + std::abs(place.x) * (at(x, row) - at(block.x, row)); };
+    const float own = in_row(block.y), next = in_row(y);
+    return std::max(2 * (own + std::abs(place.y) * (next - own)) - 1, 0.0f);
 }
 
 } // namespace
@@ -237,21 +236,18 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
     const Clipping clipping(brighter);
     constexpr int kRgb[3] = {0, 1, 2};
     const std::array<int, 4> colours = bayer_spread(kRgb, bayer);
-    const auto place_in_block = [&](int at) {
-        return static_cast<float>(at % block + 1) / static_cast<float>(block) - 0.5f;
+    const auto place_in_block = [&](int sample, int index) {
+        return static_cast<float>(sample - block * index + 1) / static_cast<float>(block) - 0.5f;
     };
-    const auto light_of = [&](const cv::Vec3f& own, cv::Point cell, const Surroundings& around) {
-        const InPlace still = light_in_place(dark, bright, own, cell, mixed.size());
-        return still.certainty * still.light +
-               (1 - still.certainty) * around.light_of(own, {place_in_block(cell.x), place_in_block(cell.y)});
-    };
-    const auto restore_cell = [&](int x, int y, const Surroundings& around) {
+    const auto restore_cell = [&](int x, int y, cv::Point in, const Surroundings& around) {
         const cv::Vec3f own = bright.cell(x, y);
         if (brightest(own) < kClipped) return;
-        const float share = share_moved(moved, {std::min(x / block, seen.cols - 1), std::min(y / block, seen.rows - 1)},
-                                        {place_in_block(x), place_in_block(y)});
+        const cv::Point2f place(place_in_block(x, in.x), place_in_block(y, in.y));
+        const float share = share_moved(moved, in, place);
         if (share <= 0) return;
-        const cv::Vec3f wanted = white * light_of(own, {x, y}, around);
+        const InPlace still = light_in_place(dark, bright, own, {x, y}, mixed.size());
+        const cv::Vec3f wanted =
+            white * (still.certainty * still.light + (1 - still.certainty) * around.light_of(own, place));
         for (int i = 0; i < 4; ++i) {
             auto& sample = mixed.at<std::int32_t>(y + i / 2, x + i % 2);
             const float unsure = clipping.unsure(brighter.samples.at<std::uint16_t>(y + i / 2, x + i % 2));
@@ -268,7 +264,8 @@ void restore_clipped_colours(const Exposure& darker, const Exposure& brighter, c
             if (moved.at<std::uint8_t>(row, column) == 0) continue;
             const Surroundings around(seen, found, column, row);
             for (int y = block * row; y < end(row, seen.rows, mixed.rows); y += 2)
-                for (int x = block * column; x < end(column, seen.cols, mixed.cols); x += 2) restore_cell(x, y, around);
+                for (int x = block * column; x < end(column, seen.cols, mixed.cols); x += 2)
+                    restore_cell(x, y, {column, row}, around);
         }
     });
 }

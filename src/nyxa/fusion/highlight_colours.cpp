@@ -131,7 +131,10 @@ private:
         area.seen /= area.cells;
         area.light /= area.cells;
         area.light[green_] = area.light[other_green_] = (area.light[green_] + area.light[other_green_]) / 2;
-        if (!shows_the_same(area)) area.cells = 0, area.apart = true;
+        if (!shows_the_same(area)) {
+            area.cells = 0;
+            area.apart = true;
+        }
         return area;
     }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdint>
 #include <vector>
 
@@ -30,7 +29,8 @@ float bend_to_white(float value, float white) {
     const float range = (white - kShoulder) / (1 - kShoulder);
     const float excess = std::max(value - kShoulder, 0.0f) / (1 - kShoulder);
     const float left = fast_exp2(std::max(range * fast_log2(std::max(1 - excess / range, 1e-6f)), -24.0f));
-    return std::min(value, kShoulder) + (1 - kShoulder) * (1 - left);
+    const float bent = kShoulder + (1 - kShoulder) * (1 - left);
+    return value > kShoulder ? bent : value; // exactly, or the rounding of `left` would lift the dark
 }
 
 void bend_samples(std::vector<float>& samples, const std::vector<float>& white_of_cells) {
@@ -40,6 +40,15 @@ void bend_samples(std::vector<float>& samples, const std::vector<float>& white_o
         const std::size_t end = std::min(begin + kRun, samples.size());
         if (*std::max_element(values + begin, values + end) <= kShoulder) continue;
         for (std::size_t i = begin; i < end; ++i) values[i] = bend_to_white(values[i], white[i / 2]);
+    }
+}
+
+// Writes a line of samples, 1 = white in `values`, which get no less than the `least` gain.
+void write_samples(const std::int32_t* frame, const std::vector<float>& values, float least, float white,
+                   std::uint16_t* output) {
+    for (std::size_t x = 0; x < values.size(); ++x) {
+        const float value = std::max(values[x], least * static_cast<float>(frame[x]) * 0x1p-18f);
+        output[x] = static_cast<std::uint16_t>(static_cast<int>(std::min(value, 1.0f) * white));
     }
 }
 
@@ -183,7 +192,9 @@ private:
         float brightest = 0;
         for (std::size_t x = begin; x < end; ++x) brightest = std::max(brightest, bright[x] * gain[x]);
         if (brightest <= kDark) {
-            for (std::size_t x = begin; x < end; ++x) white[x] = 1, pale[x] = 0, bright[x] = 0;
+            std::fill(white + begin, white + end, 1.0f);
+            std::fill(pale + begin, pale + end, 0.0f);
+            std::fill(bright + begin, bright + end, 0.0f);
             return;
         }
         const Gain gain_of = gain_;
@@ -276,7 +287,6 @@ ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float mos
 
 void apply_tone_map(const cv::Mat& frame, int bayer, const ToneMap& map, cv::Mat& output, int output_bits) {
     const auto white = static_cast<float>((1 << output_bits) - 1);
-    const float least = map.least_gain;
     const CellGains gains(frame, bayer, map);
     const int width = frame.cols / 2, height = frame.rows / 2;
     parallel_ranges(height, 32, [&](int begin, int end) {
@@ -297,15 +307,11 @@ void apply_tone_map(const cv::Mat& frame, int bayer, const ToneMap& map, cv::Mat
             }
             for (const int line : {0, 1}) {
                 const auto* in = frame.ptr<std::int32_t>(2 * y + line);
-                auto* out = output.ptr<std::uint16_t>(2 * y + line);
                 std::vector<float>& samples = lines[static_cast<std::size_t>(line)];
                 float* const values = samples.data();
                 for (int x = 0; x < 2 * width; ++x) values[x] *= static_cast<float>(in[x]) * 0x1p-18f;
                 bend_samples(samples, row.white);
-                for (int x = 0; x < 2 * width; ++x) {
-                    const float value = std::max(values[x], least * static_cast<float>(in[x]) * 0x1p-18f);
-                    out[x] = static_cast<std::uint16_t>(static_cast<int>(std::min(value, 1.0f) * white));
-                }
+                write_samples(in, samples, map.least_gain, white, output.ptr<std::uint16_t>(2 * y + line));
             }
             std::rotate(rows.begin(), rows.begin() + 1, rows.end());
         }

@@ -80,6 +80,16 @@ TEST(ToneMap, ThinLightsGetTheirOwnGain) {
     EXPECT_NEAR(std::log2(output.at<std::uint16_t>(96, 128) / 16383.0), kLight + kGainOfLight, 0.4);
 }
 
+// Black beside a lamp is as black as elsewhere.
+TEST(ToneMap, HighlightsDoNotLiftTheDark) {
+    const cv::Mat dark(16, 128, CV_32SC1, cv::Scalar(4));
+    cv::Mat with_lamp = dark.clone();
+    with_lamp.colRange(96, 128) = cv::Scalar(kWhite / 2);
+    const cv::Rect beside(0, 0, 80, 16);
+    const cv::Mat difference = mapped(with_lamp, map_with(6))(beside) != mapped(dark, map_with(6))(beside);
+    EXPECT_EQ(cv::countNonZero(difference), 0);
+}
+
 // A face before a bright window in a dark room: the gain of both others suits them all, but the face's.
 TEST(ToneMap, FacesBeforeWindowsGetTheirOwnGain) {
     constexpr float kMost = 53, kRoom = -10, kFace = -8, kWindow = -2.5f; // in stops, as the gains
