@@ -49,13 +49,15 @@ Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
     return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
 }
 
-// What is hidden may be darker or brighter than what shows. Half of a scene tells enough. With less of it the offset
+// What is hidden may be darker or brighter than what shows. The more is hidden, the less the rest tells, and the offset
 // comes nearer to what suits most nights, until those who hide it are the scene.
 float expect_usual_night(float offset, float hidden) {
-    constexpr float kUsualNight = 0.38f;
-    constexpr float kDoubt = 0.6f; // at most, when a quarter shows
-    const float doubt = kDoubt * std::max(1 - 4 * std::abs(hidden - 0.75f), 0.0f);
-    return offset + doubt * (kUsualNight - offset);
+    constexpr float kUsualNight = 0.5f;
+    constexpr float kDoubt = 0.7f;     // at most
+    constexpr float kTellsAll = 0.35f; // so much may be hidden
+    constexpr float kSteepness = 5, kSteepnessAtEnd = 4;
+    const float doubt = std::min(kSteepness * (hidden - kTellsAll), kSteepnessAtEnd * (1 - hidden));
+    return offset + kDoubt * std::clamp(doubt, 0.0f, 1.0f) * (kUsualNight - offset);
 }
 
 // Someone who is photographed decides how bright the picture becomes, faces in the distance don't: they are found in

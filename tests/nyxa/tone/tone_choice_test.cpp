@@ -50,7 +50,7 @@ TEST(ToneChoice, WhoPassesDoesNotChangeIt) {
         return choose_tone(light, {}).hdr_bit_offset;
     };
     EXPECT_LT(offset(4, false), offset(0, false) - 0.5f);
-    EXPECT_EQ(offset(4, true), offset(0, true));
+    EXPECT_NEAR(offset(4, true), offset(0, true), std::log2(1.1f)); // half of a scene tells nearly enough
     EXPECT_EQ(offset(8, true), offset(8, false));
 }
 
