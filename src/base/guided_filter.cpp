@@ -18,13 +18,13 @@ GuidedModel fit_guided_model(const cv::Mat& I, const cv::Mat& p, int r, float ep
     };
     cv::Mat means[5]; // of I, p, I * I and I * p, each times the weights, and of the weights
     parallel_each(weighted ? 5 : 4, [&](int i) {
-        cv::Mat product;
-        if (i == 2 || i == 3) cv::multiply(I, i == 2 ? I : p, product, 1, CV_32F);
-        cv::Mat plane = i == 0 ? I : i == 1 ? p : i == 4 ? weights : product;
-        if (weighted && i < 4) {
-            cv::multiply(plane, weights, product, 1, CV_32F);
+        cv::Mat plane = i == 4 ? weights : i % 2 == 0 ? I : p, product;
+        const auto multiply_by = [&](const cv::Mat& factor) {
+            cv::multiply(factor, plane, product, 1, CV_32F);
             plane = product;
-        }
+        };
+        if (i == 2 || i == 3) multiply_by(I);
+        if (weighted && i < 4) multiply_by(weights);
         if (!size.empty()) cv::resize(plane, plane, size, 0, 0, cv::INTER_AREA);
         average(plane, means[i]);
     });

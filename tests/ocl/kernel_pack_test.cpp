@@ -16,7 +16,7 @@ using namespace nyxe::ocl;
 class KernelPackTest : public testing::Test {
 protected:
     void SetUp() override {
-        path = testing::TempDir() + "/" + "kernels-" + std::to_string(getpid()) + ".pack";
+        path = testing::TempDir() + "/kernels-" + std::to_string(getpid()) + ".pack";
         device.name = "device";
         device.driver = "driver";
         ASSERT_TRUE(KernelPack::write(path, device, programs));
