@@ -53,14 +53,26 @@ function(nyxe_add_folders)
     endforeach()
 endfunction()
 
+# nyxe_label(TARGET LABEL ...): builds the target with the tests of these labels.
+function(nyxe_label target)
+    foreach(label ${ARGN})
+        if(NOT TARGET tests_${label})
+            add_custom_target(tests_${label})
+        endif()
+        add_dependencies(tests_${label} ${target})
+    endforeach()
+endfunction()
+
 # nyxe_test(NAME SOURCES ... LINKS ... LABELS ... PARTS n): one test program. The label "threads" runs it under the thread
-# sanitizer too, "arithmetic" on arm64. Long ones run in several parts, beside each other.
+# sanitizer too, "arithmetic" on arm64; the target tests_LABEL builds all that have it. Long ones run in several parts,
+# beside each other.
 function(nyxe_test name)
     cmake_parse_arguments(ARG "" "PARTS" "SOURCES;LINKS;LABELS" ${ARGN})
     set(patience 3600) # seconds, for one that hangs: the longest ones take minutes where much else runs
     add_executable(${name} ${ARG_SOURCES})
     target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE ${ARG_LINKS} GTest::gtest_main)
+    nyxe_label(${name} ${ARG_LABELS})
     if(NOT ARG_PARTS)
         add_test(NAME ${name} COMMAND ${name})
         set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT ${patience})
