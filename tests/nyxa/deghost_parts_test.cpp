@@ -13,6 +13,7 @@
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/lamp_way.h"
 #include "nyxa/deghost/masks.h"
+#include "nyxa/deghost/red_area.h"
 #include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
 #include "nyxa/denoise/purple_fringe.h"
@@ -294,6 +295,26 @@ TEST(FaceLight, LiftsDarkFacesWithinLimits) {
     for (const __tag_rect& box : {__tag_rect{4000, 4000, 5000, 5000}, __tag_rect{-900, -900, -100, -100}}) {
         faces.rects[0] = box;
         EXPECT_EQ(calc_face_adrcgain(cv::Mat(100, 100, CV_8UC1, cv::Scalar(50)), faces, {}).gain, 1);
+    }
+}
+
+TEST(RedArea, MarksATailLightAndNothingElse) {
+    for (const int light : {80, 255}) { // of the tail light: even in the darkest exposure red may clip
+        SCOPED_TRACE(light);
+        std::vector<cv::Mat> thumbs;
+        for (const int level : {1, 2, 4}) {
+            cv::Mat thumb(80, 100, CV_8UC3, cv::Scalar(10, 10, 10) * level);
+            thumb(cv::Rect(20, 20, 16, 16)) = cv::Scalar(5, 5, std::min(light * level, 255)); // red
+            thumb(cv::Rect(60, 20, 16, 16)) = cv::Scalar(60, 60, 62) * level;                 // nearly gray
+            thumb(cv::Rect(60, 50, 4, 4)) = cv::Scalar(5, 5, std::min(light * level, 255));   // red, but small
+            thumbs.push_back(thumb);
+        }
+        const cv::Mat nothing_moved = cv::Mat::zeros(80, 100, CV_8UC1);
+        const cv::Mat red = calc_red_area(thumbs, {0, 0, 100, 80}, nothing_moved);
+        EXPECT_GT(red.at<std::uint8_t>(28, 28), 80);
+        EXPECT_EQ(cv::countNonZero(red.colRange(50, 100)), 0);
+        thumbs.pop_back();
+        EXPECT_EQ(cv::countNonZero(calc_red_area(thumbs, {0, 0, 100, 80}, nothing_moved)), 0);
     }
 }
 
