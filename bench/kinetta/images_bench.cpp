@@ -26,6 +26,10 @@ int main() {
            [&] { kinetta_RotatePlane8(180, gray.data, kWidth, kWidth, kHeight, out.data, kWidth, kWidth, kHeight); });
     report("camera picture to colours", gray, copy, [&] { kinetta_SemiPlanar802To201(&yuv, &whole); });
     report("swap red and blue", gray, copy, [&] { kinetta_Reorder24(pixels.data, out.data, kWidth, kHeight); });
+    report("mean 3 x 3", gray, copy,
+           [&] { kinetta_BoxFilterU8(gray.data, out.data, work.data, 3, kWidth, kHeight, kWidth); });
+    report("mean 15 x 15", gray, copy,
+           [&] { kinetta_BoxFilterU8(gray.data, out.data, work.data, 15, kWidth, kHeight, kWidth); });
     report("binomial blur 5 x 5", gray, copy,
            [&] { kinetta_GaussianBlur5x5(gray.data, out.data, work.data, kWidth, kHeight); });
     report("maximum 3 x 3", gray, copy, [&] { kinetta_Dilate3x3(gray.data, out.data, work.data, kWidth, kHeight); });

@@ -160,6 +160,12 @@ std::int32_t kinetta_Resize_B(std::uint8_t* work, std::int32_t work_size, const 
     return resize_semi_planar(work, work_size, source, target);
 }
 
+// Chroma moves in whole pairs, so their order does not matter.
+std::int32_t kinetta_Resize_E(std::uint8_t* work, std::int32_t work_size, const OvlxImage* source,
+                              const OvlxImage* target) {
+    return resize_semi_planar(work, work_size, source, target);
+}
+
 std::int32_t kinetta_Resize_D(std::uint8_t* work, std::int32_t work_size, const std::uint8_t* source,
                               std::int32_t source_width, std::int32_t source_height, std::int32_t source_pitch,
                               std::uint8_t* target, std::int32_t target_width, std::int32_t target_height,

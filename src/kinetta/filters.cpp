@@ -8,6 +8,25 @@ namespace nyxe {
 
 namespace {
 
+// The sum of 2 x radius + 1 samples around each one, edges repeated.
+void sum_along_row(const std::uint8_t* row, int width, int radius, std::uint16_t* sums) {
+    const auto add = [&](int x, int sum) {
+        sum += row[std::min(x + radius, width - 1)] - row[std::max(x - radius - 1, 0)];
+        sums[x] = static_cast<std::uint16_t>(sum);
+        return sum;
+    };
+    int sum = row[0] * radius;
+    for (int i = 0; i <= radius; ++i) sum += row[std::min(i, width - 1)];
+    sums[0] = static_cast<std::uint16_t>(sum);
+    if (radius > 1) {
+        for (int x = 1; x < width; ++x) sum = add(x, sum);
+        return;
+    }
+    // Three samples are quicker added anew, many sums at once.
+    for (int x = 1; x < width - 1; ++x) sums[x] = static_cast<std::uint16_t>(row[x - 1] + row[x] + row[x + 1]);
+    add(width - 1, sums[width - 2]);
+}
+
 template <class Pick>
 std::int32_t pick_3x3(const std::uint8_t* source, std::uint8_t* target, std::uint8_t* work, int width, int height,
                       Pick&& pick) {
@@ -51,6 +70,45 @@ std::uint8_t binomial(int a, int b, int c, int d, int e) {
 }
 
 } // namespace
+
+std::int32_t kinetta_BoxFilterU8(const std::uint8_t* source, std::uint8_t* target, std::uint8_t* work,
+                                 std::uint32_t kernel, std::uint32_t width, std::uint32_t height, std::uint32_t pitch) {
+    if (source == nullptr || target == nullptr || work == nullptr) return kImageMissing;
+    if (width < 4 || height < 4 || kernel < 3 || kernel % 2 == 0) return kImageRefused;
+    if (kernel > width) kernel = (width - 1) | 1u;
+    if (kernel > 257) return kImageRefused; // the sums of a row have 16 bits
+    const int columns = static_cast<int>(width);
+    const int rows = static_cast<int>(height);
+    const int radius = static_cast<int>(kernel / 2);
+    const int slots = static_cast<int>(kernel);
+    const std::uint32_t reciprocal = (1u << 23) / (kernel * kernel);
+    auto* column_sums = reinterpret_cast<std::uint32_t*>(work);
+    // The row sums of the window, the next one in place of the oldest.
+    const View<std::uint16_t> ring(reinterpret_cast<std::uint16_t*>(column_sums + width), columns, slots);
+
+    std::fill_n(column_sums, width, 0u);
+    for (int i = 0; i < slots - 1; ++i) { // the window of row 0 without its last row
+        const int y = std::clamp(i - radius, 0, rows - 1);
+        sum_along_row(source + std::size_t{pitch} * static_cast<std::size_t>(y), columns, radius, ring.row(i));
+        for (int x = 0; x < columns; ++x) column_sums[x] += ring.row(i)[x];
+    }
+    for (int y = 0; y < rows; ++y) {
+        std::uint16_t* entering = ring.row((y + slots - 1) % slots);
+        if (y + radius < rows)
+            sum_along_row(source + std::size_t{pitch} * static_cast<std::size_t>(y + radius), columns, radius,
+                          entering);
+        else // a target over the source has changed the last row by now
+            std::memcpy(entering, ring.row((y + slots - 2) % slots), sizeof(std::uint16_t) * width);
+        const std::uint16_t* leaving = ring.row(y % slots);
+        std::uint8_t* out = target + std::size_t{pitch} * static_cast<std::size_t>(y);
+        for (int x = 0; x < columns; ++x) {
+            const std::uint32_t sum = column_sums[x] + entering[x];
+            out[x] = static_cast<std::uint8_t>((sum * reciprocal) >> 23);
+            column_sums[x] = sum - leaving[x];
+        }
+    }
+    return 0;
+}
 
 std::int32_t kinetta_GaussianBlur5x5(const std::uint8_t* source, std::uint8_t* target, std::uint8_t* work,
                                      std::int32_t width, std::int32_t height) {

@@ -41,6 +41,11 @@ std::int32_t kinetta_Reorder24(const std::uint8_t* source, std::uint8_t* target,
 std::int32_t kinetta_SemiPlanar801To201(const OvlxImage* source, const OvlxImage* target);
 std::int32_t kinetta_SemiPlanar802To201(const OvlxImage* source, const OvlxImage* target);
 
+// The mean of `kernel` x `kernel` samples (odd, at least 3), edges repeated; one too low by its rounding. `work` holds
+// 4 x width + 2 x kernel x width bytes; source and target may be the same.
+std::int32_t kinetta_BoxFilterU8(const std::uint8_t* source, std::uint8_t* target, std::uint8_t* work,
+                                 std::uint32_t kernel, std::uint32_t width, std::uint32_t height, std::uint32_t pitch);
+
 // These take tight planes, and a tight plane as work buffer. All but the median may write over their source.
 std::int32_t kinetta_GaussianBlur5x5(const std::uint8_t* source, std::uint8_t* target, std::uint8_t* work,
                                      std::int32_t width, std::int32_t height);
@@ -51,13 +56,15 @@ std::int32_t kinetta_Erode3x3(const std::uint8_t* source, std::uint8_t* target, 
 std::int32_t kinetta_Median3x3(const std::uint8_t* source, std::uint8_t* target, std::int32_t width,
                                std::int32_t height);
 
-// Bilinear resizes. A: one plane, by pixel centres, 10 x target width bytes of work. B: NV12 and NV21, with the
+// Bilinear resizes. A: one plane, by pixel centres, 10 x target width bytes of work. B and E: NV12 and NV21, with the
 // nearest chroma pair, 18 x target width. D: 3-byte pixels, corner on corner, 22 x target width.
 std::int32_t kinetta_Resize_A(std::uint8_t* work, std::int32_t work_size, const std::uint8_t* source,
                               std::int32_t source_width, std::int32_t source_height, std::int32_t source_pitch,
                               std::uint8_t* target, std::int32_t target_width, std::int32_t target_height,
                               std::int32_t target_pitch);
 std::int32_t kinetta_Resize_B(std::uint8_t* work, std::int32_t work_size, const OvlxImage* source,
+                              const OvlxImage* target);
+std::int32_t kinetta_Resize_E(std::uint8_t* work, std::int32_t work_size, const OvlxImage* source,
                               const OvlxImage* target);
 std::int32_t kinetta_Resize_D(std::uint8_t* work, std::int32_t work_size, const std::uint8_t* source,
                               std::int32_t source_width, std::int32_t source_height, std::int32_t source_pitch,

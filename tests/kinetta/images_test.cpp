@@ -141,6 +141,35 @@ TEST(Images, ConversionRoundsDownAndSaturates) {
     }
 }
 
+TEST(Filters, MeanAgreesWithOpenCvAndMayWriteInPlace) {
+    for (const auto& [width, height, kernel, effective] :
+         {std::array{100, 40, 3, 3}, {31, 9, 9, 9}, {6, 12, 9, 5}, {7, 5, 9, 7}, {300, 4, 257, 257}}) {
+        cv::Mat plane = noise(width + 5, height);
+        const cv::Mat inside = plane.colRange(0, width);
+        cv::Mat expected;
+        cv::blur(inside.clone(), expected, {effective, effective}, {-1, -1}, cv::BORDER_REPLICATE);
+        std::vector<std::uint32_t> work(static_cast<std::size_t>(width * (2 + kernel)));
+        cv::Mat out(plane.size(), CV_8UC1);
+        const auto filter = [&](std::uint8_t* target) {
+            return kinetta_BoxFilterU8(plane.data, target, reinterpret_cast<std::uint8_t*>(work.data()), kernel, width,
+                                       height, width + 5);
+        };
+        ASSERT_EQ(filter(out.data), 0);
+        cv::Mat low;
+        cv::subtract(expected, out.colRange(0, width), low, {}, CV_16S);
+        double least = 0, most = 0;
+        cv::minMaxLoc(low, &least, &most);
+        EXPECT_GE(least, 0) << width << " " << kernel;
+        EXPECT_LE(most, 2) << width << " " << kernel; // truncated twice
+        ASSERT_EQ(filter(plane.data), 0);
+        EXPECT_TRUE(same(inside, out.colRange(0, width)));
+    }
+    std::uint8_t plane[16] = {}, work[64];
+    EXPECT_EQ(kinetta_BoxFilterU8(plane, plane, work, 4, 4, 4, 4), kImageRefused);
+    EXPECT_EQ(kinetta_BoxFilterU8(plane, plane, work, 3, 4, 3, 4), kImageRefused);
+    EXPECT_EQ(kinetta_BoxFilterU8(plane, plane, nullptr, 4, 1, 1, 4), kImageMissing);
+}
+
 TEST(Filters, ExtremesAndMedianAgreeWithOpenCv) {
     for (const cv::Size size : {cv::Size(70, 33), cv::Size(2, 2), cv::Size(3, 17)}) {
         const cv::Mat plane = noise(size.width, size.height);
@@ -236,7 +265,7 @@ TEST(Resize, CameraPicturesKeepTheirColours) {
         out.image.height = size.height;
         std::vector<std::uint16_t> work(static_cast<std::size_t>(9 * size.width));
         auto* bytes = reinterpret_cast<std::uint8_t*>(work.data());
-        ASSERT_EQ(kinetta_Resize_B(bytes, 18 * size.width, &source.image, &out.image), 0);
+        ASSERT_EQ(kinetta_Resize_E(bytes, 18 * size.width, &source.image, &out.image), 0);
         cv::resize(source.bgr(), expected, size);
         const cv::Mat result = out.bgr().rowRange(0, size.height);
         EXPECT_LE(cv::norm(result, expected, cv::NORM_L1) / static_cast<double>(expected.total() * 3), 2) << size;
