@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/convert.h"
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "raw/raw_scale.h"
@@ -29,6 +30,7 @@ struct Neighbourhood {
     int diagonals() const { return at(-1, -1) + at(1, -1) + at(-1, 1) + at(1, 1); }
     int cross() const { return at(-2, 0) + at(2, 0) + at(0, -2) + at(0, 2); }
     int with_diagonals() const { return (diagonals() + 4 * at(0, 0)) >> 3; }
+    int with_cross() const { return (cross() + 4 * at(0, 0)) >> 3; }
     int around() const { return (diagonals() + cross()) >> 3; }
 };
 
@@ -74,6 +76,25 @@ void raw_GIC(cv::Mat& frame, cv::Mat& work, const cv::Mat& mask, int bits, int b
     const auto marked = view_of<const std::uint8_t>(mask);
     for_each_green(frame, work, bayer, 5, [&](std::uint16_t& sample, int x, int y, const Neighbourhood& near) {
         if (marked.at(x / scale, y / scale) != 0) sample = toward(near.around(), sample, kMaskedThreshold, white);
+    });
+}
+
+void fastRawDenoise(cv::Mat& frame, cv::Mat& work, float strength, int bits, int bayer) {
+    constexpr int kMargin = 2;
+    frame.copyTo(work);
+    const auto to = view_of<std::uint16_t>(frame);
+    const auto from = view_of<const std::uint16_t>(work);
+    const int white = static_cast<int>(white_level(bits));
+    const int factor = truncate<std::int16_t>(strength * 256.0f);
+    const int parity = green_parity(bayer);
+    parallel_rows(std::max(frame.rows - 2 * kMargin, 0), frame.cols, [&](int inner) {
+        const int y = kMargin + inner;
+        std::uint16_t* out = to.row(y);
+        for (int x = kMargin; x < frame.cols - kMargin; ++x) {
+            const Neighbourhood near = neighbourhood(from, x, y);
+            const int mean = (x + y) % 2 == parity ? near.with_diagonals() : near.with_cross();
+            out[x] = toward(mean, out[x], (mean * factor) >> 8, white);
+        }
     });
 }
 

@@ -18,4 +18,7 @@ void raw_GIC(cv::Mat& frame, cv::Mat& work, int threshold, int bits, int bayer, 
 // Only where the mask is not 0. It is CV_8UC1 and has the frame's size or half of it on both sides.
 void raw_GIC(cv::Mat& frame, cv::Mat& work, const cv::Mat& mask, int bits, int bayer);
 
+// A quick denoiser for all colours. Its threshold is `strength` times the local mean: bright areas are noisier.
+void fastRawDenoise(cv::Mat& frame, cv::Mat& work, float strength, int bits, int bayer);
+
 } // namespace nyxe

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <optional>
 
+#include "base/convert.h"
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -193,6 +194,16 @@ void denoise(cv::Mat& frame, const std::array<std::optional<raw::NoiseScale>, 4>
 }
 
 } // namespace
+
+void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits) {
+    QV_ASSERT(bits >= 10 && bits <= 15);
+    // Fits 16 bits together with the noise of all levels.
+    const int threshold = std::clamp(truncate<int>(8.0f * static_cast<float>(1 << (bits - 10)) * strength), 0, 16384);
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "wavelet threshold=%d", threshold);
+    constexpr raw::SampleNoise kEven = {0, 1}; // the samples are their own scale
+    const raw::NoiseScale scale(kEven, static_cast<int>(white_level(bits)), 1);
+    denoise(frame, {scale, scale, scale, scale}, level_thresholds(static_cast<float>(threshold)));
+}
 
 void wavelet_denoise_by_noise(cv::Mat& frame, float deviations, int bits) {
     QV_ASSERT(bits <= 15);

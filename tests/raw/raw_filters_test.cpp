@@ -79,12 +79,27 @@ TEST(GreenBalance, LargeDifferencesShrinkByTheThreshold) {
     }
 }
 
+TEST(FastRawDenoise, SmoothsNoiseByBrightness) {
+    for (int bayer : {ZBP_RGGB, ZBP_GBRG}) {
+        const cv::Mat clean = cells({64, 64}, bayer, 3000, 2000, 2000, 1000);
+        const cv::Mat noisy = with_noise(clean, 40);
+        cv::Mat frame = noisy.clone();
+        cv::Mat work;
+        fastRawDenoise(frame, work, 0, 14, bayer);
+        EXPECT_EQ(largest_difference(frame, noisy), 0);
+        fastRawDenoise(frame, work, 0.1f, 14, bayer);
+        EXPECT_LT(noise_of(frame, clean), 0.7 * noise_of(noisy, clean)) << bayer;
+    }
+}
+
 TEST(WaveletDenoise, WithoutStrengthNothingChanges) {
     for (const cv::Size size : {cv::Size(100, 100), cv::Size(194, 30), cv::Size(96, 96)}) {
         cv::Mat frame(size, CV_16UC1);
         cv::randu(frame, 0, 32768);
         const cv::Mat original = frame.clone();
         wavelet_denoise_by_noise(frame, 0, 15);
+        EXPECT_EQ(largest_difference(frame, original), 0) << size;
+        wavelet_denoise_raw(frame, 0, 15);
         EXPECT_EQ(largest_difference(frame, original), 0) << size;
     }
 }
@@ -95,6 +110,8 @@ TEST(WaveletDenoise, ColouredAreasKeepTheirColourUpToTheFramesEdge) {
         cv::Mat frame = clean.clone();
         wavelet_denoise_by_noise(frame, 4, 14);
         EXPECT_EQ(largest_difference(frame, clean), 0) << bayer;
+        wavelet_denoise_raw(frame, 4, 14);
+        EXPECT_EQ(largest_difference(frame, clean), 0) << bayer;
     }
 }
 
@@ -103,13 +120,17 @@ TEST(WaveletDenoise, GainsFourDecibelsAndKeepsEdges) {
     cv::Mat clean = cells({384, 288}, ZBP_RGGB, 2000, 3000, 3000, 1500);
     clean.colRange(192, 384) *= 4;
     const cv::Mat noisy = with_noise(clean, 60);
-    cv::Mat frame = noisy.clone();
-    wavelet_denoise_by_noise(frame, 3, 14);
-    const double gain = 20 * std::log10(noise_of(noisy, clean) / noise_of(frame, clean));
-    RecordProperty("gain_db", std::to_string(gain));
-    EXPECT_GT(gain, 4);
     const auto step = [](const cv::Mat& image) { return cv::mean(image.col(192))[0] - cv::mean(image.col(190))[0]; };
-    EXPECT_GT(step(frame), 0.98 * step(clean));
+    for (const bool measured : {true, false}) {
+        SCOPED_TRACE(measured);
+        cv::Mat frame = noisy.clone();
+        if (measured)
+            wavelet_denoise_by_noise(frame, 3, 14);
+        else
+            wavelet_denoise_raw(frame, 1.5f, 14);
+        EXPECT_GT(20 * std::log10(noise_of(noisy, clean) / noise_of(frame, clean)), 4);
+        EXPECT_GT(step(frame), 0.98 * step(clean));
+    }
 }
 
 // Each colour alone can't tell such a line from noise, and would lose it or keep dots of it.
