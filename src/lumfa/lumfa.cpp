@@ -10,6 +10,7 @@
 #include "base/bayer.h"
 #include "base/convert.h"
 #include "base/guard.h"
+#include "base/legal_notice.h"
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/raw_format.h"
@@ -157,6 +158,10 @@ int lumfa_run(md& record) {
         run();
         return KEL_NYXE_OK;
     });
+}
+
+ModuleVersionInfo lumfa_version() {
+    return {1, 0, 125235020, 33, "Telvane_LUMFA_1.0.125235020.33", "Feb 23 2021, 10:43:52", kLegalNotice};
 }
 
 } // namespace nyxe

@@ -38,4 +38,6 @@ struct md {
 // serve as working memory.
 int lumfa_run(md& record);
 
+ModuleVersionInfo lumfa_version();
+
 } // namespace nyxe

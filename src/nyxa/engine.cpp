@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "base/legal_notice.h"
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -145,6 +146,12 @@ int Duskmerge_Uninit(void*, Engine* engine) {
     delete engine;
     logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return result;
+}
+
+const ModuleVersionInfo* engine_version() {
+    static const ModuleVersionInfo version = {
+        6, 0, 125233004, 186, "Telvane_DUSK_MERGE_6.0.125233004.186", "Mar  2 2023, 14:27:26", kLegalNotice};
+    return &version;
 }
 
 } // namespace nyxe

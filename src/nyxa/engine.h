@@ -30,4 +30,6 @@ int merge_burst_alone(void* memory_manager, Engine* engine, const std::vector<_t
 
 int Duskmerge_Uninit(void* memory_manager, Engine* engine);
 
+const ModuleVersionInfo* engine_version();
+
 } // namespace nyxe

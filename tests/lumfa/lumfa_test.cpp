@@ -166,4 +166,10 @@ TEST(Lumfa, ToneStepLiftsADarkFrameWithoutInversion) {
     EXPECT_GT(after[0] - black, 1.5 * (before[0] - black));
 }
 
+TEST(Lumfa, TellsItsVersion) {
+    const ModuleVersionInfo version = lumfa_version();
+    EXPECT_STREQ(version.version, "Telvane_LUMFA_1.0.125235020.33");
+    EXPECT_STREQ(version.date, "Feb 23 2021, 10:43:52");
+}
+
 } // namespace nyxe

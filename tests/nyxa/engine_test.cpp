@@ -241,4 +241,11 @@ TEST(Engine, CancelledAtEveryPoint) {
     platform::set_htp_idle(false);
 }
 
+TEST(Engine, TellsItsVersion) {
+    const ModuleVersionInfo& version = *engine_version();
+    EXPECT_EQ(version.major, 6);
+    EXPECT_EQ(version.build, 125233004);
+    EXPECT_STREQ(version.version, "Telvane_DUSK_MERGE_6.0.125233004.186");
+}
+
 } // namespace nyxe

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "base/frame_image.h"
+#include "base/log.h"
 #include "base/parallel.h"
 #include "lumfa/lumfa.h"
 #include "nyxa/merge/merge.h"
@@ -27,6 +28,8 @@ md describe(const std::vector<_tag_RAWImage>& frames, int count) {
 } // namespace
 
 int run_lumfa(MergeJob& job) {
+    const ModuleVersionInfo version = lumfa_version();
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "lumfa version:%s date:%s", version.version, version.date);
     const _tag_RAWImage& first = job.frames[0];
     md record = describe(job.frames, job.count);
     record.ispgain = job.digital_gain;
