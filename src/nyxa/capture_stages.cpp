@@ -14,6 +14,7 @@
 #include "nyxa/deghost/shared_lights.h"
 #include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
+#include "nyxa/denoise/blue_lights.h"
 #include "nyxa/fusion/demosaiced_fusion.h"
 #include "raw/lens_shading.h"
 #include "vanto/raw_sharpen.h"
@@ -114,7 +115,7 @@ void CaptureRun::align() {
     aligned_ = guarded([&] {
         const bool alone = set_.tuning.one_exposure != 0;
         const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
-        std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames);
+        std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames, set_.tuning);
         if (!exposures || cancelled_) return KEL_NYXE_OK;
         GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
         bracket_ = {std::move(*exposures), People(), std::move(masks)};
@@ -134,6 +135,7 @@ void CaptureRun::move_darker() {
     // The denoiser has had only the exposure next to the reference.
     const bool several = bracket_->exposures.size() > 2;
     if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)) calm_darkest(set_.frames[0], set_.tuning);
+    calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
     share_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     uncover_windows(moved_, bracket_->exposures, reference());

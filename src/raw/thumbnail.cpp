@@ -9,6 +9,7 @@
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/tone_tables.h"
+#include "raw/display_colours.h"
 
 namespace nyxe {
 
@@ -19,6 +20,15 @@ constexpr int kWhite = 1023;
 struct Rgb {
     int r, g, b;
 };
+
+Rgb display_colours(Rgb c) {
+    const auto shown = [&](const float(&row)[3]) {
+        const float value =
+            row[0] * static_cast<float>(c.r) + row[1] * static_cast<float>(c.g) + row[2] * static_cast<float>(c.b);
+        return std::clamp(static_cast<int>(value), 0, kWhite);
+    };
+    return {shown(raw::kDisplayColours[0]), shown(raw::kDisplayColours[1]), shown(raw::kDisplayColours[2])};
+}
 
 void store_bgr(Rgb c, const ToneTable& tone, std::uint8_t* pixel) {
     pixel[0] = static_cast<std::uint8_t>(tone[static_cast<std::size_t>(c.b)] >> 6);
@@ -89,10 +99,14 @@ void split_raw_bgr_down4(const cv::Mat& frame, cv::Mat& scaled, cv::Mat& plain, 
                 const auto sum = [&](int channel) {
                     return sums[static_cast<std::size_t>(at[static_cast<std::size_t>(channel)])];
                 };
-                const Rgb colour = {average(sum(kRed), 4, gains[0]),
-                                    average(sum(kGreenOnRed) + sum(kGreenOnBlue), 8, gains[1]),
-                                    average(sum(kBlue), 4, gains[2])};
-                const Rgb bright = {brighten(colour.r), brighten(colour.g), brighten(colour.b)};
+                Rgb colour = {average(sum(kRed), 4, gains[0]),
+                              average(sum(kGreenOnRed) + sum(kGreenOnBlue), 8, gains[1]),
+                              average(sum(kBlue), 4, gains[2])};
+                Rgb bright = {brighten(colour.r), brighten(colour.g), brighten(colour.b)};
+                if (look.colour_matrix) {
+                    colour = display_colours(colour);
+                    bright = display_colours(bright);
+                }
                 store_bgr(bright, tone, bright_row + 3 * x);
                 store_bgr(colour, tone, row + 3 * x);
             }

@@ -13,7 +13,8 @@ struct ThumbnailLook {
     float wb_gains[3] = {1, 1, 1}; // R, G, B
     float brightness = 1;          // of the scaled thumbnail
     std::uint32_t black = 0;
-    int bits = 14; // of the samples
+    int bits = 14;              // of the samples
+    bool colour_matrix = false; // shows the colours that a display gets
 };
 
 // Two BGR thumbnails, one pixel for 4 x 4 samples: `plain` as the frame is, `scaled` brightened. Both are CV_8UC3 of

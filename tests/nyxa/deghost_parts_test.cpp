@@ -16,6 +16,7 @@
 #include "nyxa/deghost/red_area.h"
 #include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
+#include "nyxa/denoise/blue_lights.h"
 #include "nyxa/denoise/purple_fringe.h"
 #include "nyxa/tuning/mode_choices.h"
 #include "raw/frame_of.h"
@@ -315,6 +316,36 @@ TEST(RedArea, MarksATailLightAndNothingElse) {
         EXPECT_EQ(cv::countNonZero(red.colRange(50, 100)), 0);
         thumbs.pop_back();
         EXPECT_EQ(cv::countNonZero(calc_red_area(thumbs, {0, 0, 100, 80}, nothing_moved)), 0);
+    }
+}
+
+TEST(BlueLights, AreCalmedInDarkerExposuresWhereTheTuningAsksForIt) {
+    struct Case {
+        int calm;
+        int warm;
+        bool changes[3]; // of the three exposures, the reference last
+    };
+    for (const Case& c : {Case{0, 0, {}}, {1, 0, {true, true, false}}, {0, 1, {true, false, false}}}) {
+        cv::Mat samples[3];
+        std::vector<_tag_RAWImage> frames;
+        std::vector<AlignedExposure> exposures(3);
+        for (int i = 0; i < 3; ++i) {
+            samples[i].create(80, 80, CV_16UC1);
+            for (int y = 0; y < 80; ++y)
+                for (int x = 0; x < 80; ++x)
+                    samples[i].at<std::uint16_t>(y, x) = y % 2 == 0 && x % 2 == 0 ? 3500
+                                                         : y % 2 == x % 2         ? 14000
+                                                                                  : 6500;
+            frames.push_back(frame_of(samples[i]));
+            exposures[static_cast<std::size_t>(i)].colours = cv::Mat(20, 20, CV_8UC3, cv::Scalar(240, 180, 120));
+        }
+        const cv::Mat before = samples[0].clone();
+        effect_param tuning;
+        tuning.hl_blue_enable = c.calm;
+        tuning.raw_blend = static_cast<std::uint8_t>(c.warm);
+        calm_blue_lights(frames, exposures, tuning);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(cv::norm(samples[i], before, cv::NORM_INF) != 0, c.changes[i]) << c.calm << c.warm << i;
     }
 }
 

@@ -39,6 +39,16 @@ TEST(Thumbnail, ColoursInAllBayerOrders) {
     }
 }
 
+TEST(Thumbnail, TheColourMatrixKeepsGrey) {
+    const cv::Mat frame = colour_field({16, 16}, ZBP_RGGB, {4096, 4096, 4096});
+    cv::Mat scaled(4, 4, CV_8UC3);
+    cv::Mat plain(4, 4, CV_8UC3);
+    ThumbnailLook look;
+    look.colour_matrix = true;
+    split_raw_bgr_down4(frame, scaled, plain, ZBP_RGGB, look);
+    EXPECT_EQ(plain.at<cv::Vec3b>(0, 0), cv::Vec3b(8704 >> 6, 8704 >> 6, 8704 >> 6));
+}
+
 TEST(Thumbnail, GrayIsMadeOfTheGreens) {
     for (int bayer = 0; bayer < 4; ++bayer) {
         cv::Mat samples = colour_field({32, 16}, bayer, {1000, 200, 1000});

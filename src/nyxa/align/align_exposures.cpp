@@ -41,12 +41,13 @@ AlignedExposure make_thumbnails(const _tag_RAWImage& frame, const ThumbnailLook&
     return exposure;
 }
 
-std::vector<AlignedExposure> make_thumbnails(const std::vector<_tag_RAWImage>& frames) {
+std::vector<AlignedExposure> make_thumbnails(const std::vector<_tag_RAWImage>& frames, const effect_param& tuning) {
     std::vector<AlignedExposure> exposures;
     for (const _tag_RAWImage& frame : frames) {
         ThumbnailLook look;
         look.bits = frame.depth;
         look.brightness = std::exp2(frames.back().ev - frame.ev);
+        look.colour_matrix = exposures.empty() && tuning.raw_blend != 0 && tuning.demosaic_mode != 0;
         exposures.push_back(make_thumbnails(frame, look));
     }
     return exposures;
@@ -134,10 +135,11 @@ void log_alignment(const std::vector<AlignedExposure>& exposures) {
 
 } // namespace
 
-std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames) {
+std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames,
+                                                            const effect_param& tuning) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     QV_ASSERT(!frames.empty());
-    std::vector<AlignedExposure> exposures = make_thumbnails(frames);
+    std::vector<AlignedExposure> exposures = make_thumbnails(frames, tuning);
     if (!std::is_sorted(exposures.begin(), exposures.end(), [](const AlignedExposure& a, const AlignedExposure& b) {
             return a.avg_lum_gray < b.avg_lum_gray;
         }))

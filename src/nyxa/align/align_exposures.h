@@ -8,6 +8,7 @@
 
 #include "base/homography.h"
 #include "base/records.h"
+#include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
 
@@ -34,7 +35,8 @@ struct AlignedExposure {
 
 // `frames` holds one frame of each exposure, from the darkest to the reference. Nothing when their pictures don't get
 // brighter in that order: they are no bracket, whatever the camera said.
-std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames);
+std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames,
+                                                            const effect_param& tuning);
 
 // The colours, moved onto the reference.
 cv::Mat move_colours(const AlignedExposure& exposure);

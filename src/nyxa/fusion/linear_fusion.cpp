@@ -46,7 +46,8 @@ std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_
 // at, were not in place.
 std::size_t darkest_used(const AlignedBracket& bracket, const effect_param& tuning) {
     if (bracket.exposures.size() < 3) return 0;
-    return tuning.lowlow_level <= tuning.lowlow_limit && bracket.exposures[0].homography ? 0 : 1;
+    const bool too_dark = tuning.lowlow_level > tuning.lowlow_limit || tuning.lowlow_level2 > tuning.lowlow_limit2;
+    return too_dark || !bracket.exposures[0].homography ? 1 : 0;
 }
 
 FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuning) {

@@ -112,6 +112,18 @@ float lift_shaded_face(const SceneLight& light, const effect_param& tuning) {
     return std::pow(std::clamp(lift, tuning.face_gamma, kMost), tuning.face_gamma_exp);
 }
 
+// The darker a face, and the more of the picture is white, the more it is lifted.
+float lift_dark_face(const SceneLight& light, const Brightness& scene, float exponent) {
+    const float lift = 95 / static_cast<float>(std::max(light.face_lum, 1)) + 2 * scene.over;
+    return std::pow(std::clamp(lift, 1.0f, 1.25f), exponent);
+}
+
+float choose_face_gamma(const SceneLight& light, const Brightness& scene, const effect_param& tuning) {
+    if (light.faces && tuning.demosaic_mode != 0) return lift_shaded_face(light, tuning);
+    if (light.faces && tuning.face_gamma_on != 0) return lift_dark_face(light, scene, tuning.face_gamma_exp);
+    return tuning.face_gamma;
+}
+
 } // namespace
 
 ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
@@ -127,7 +139,8 @@ ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
     choice.hdr_bit_offset = base_offset(scene, light) + kUsualOffset +
                             static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
     choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.dark_limits);
-    choice.face_gamma = light.faces && tuning.demosaic_mode != 0 ? lift_shaded_face(light, tuning) : tuning.face_gamma;
+    choice.face_gamma = choose_face_gamma(light, scene, tuning);
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "face_gamma=%f", choice.face_gamma);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit_offset=%f,eparam.tone_length=%d", choice.hdr_bit_offset,
                       choice.tone_length);
     return choice;

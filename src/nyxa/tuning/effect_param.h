@@ -50,7 +50,10 @@ struct effect_param {
     std::int32_t sharpness = 0;
     std::int32_t down_scale = 0;     // reduction of the thumbnails that the ghost search works on
     std::int32_t ghost_base_thr = 0; // 12..25
-    float lowlow_level = 0;
+    float lowlow_level = 0;          // above its limit, the darkest of three exposures is left out
+    float lowlow_level2 = 0;         // so it is above this one's
+    std::uint8_t raw_blend = 0;      // warms what is blue in the darkest exposure
+    std::int32_t hl_blue_enable = 0; // calms glaring blue lights in the darker exposures
 
     float face_gamma = 0;
     float face_lum_ref = 0;
@@ -60,9 +63,11 @@ struct effect_param {
     float face_gamma_exp = 0;
     std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
     std::int32_t purple_reduce_low2 = 0; // for the one below that
+    std::int32_t face_gamma_on = 0;      // 1: dark faces are lifted when the exposures are fused as RAW, too
     std::int32_t demosaic_mode = 0;      // 1: the exposures are fused after demosaicing, 0: as RAW
     std::int32_t one_exposure = 0;       // 1: the merged reference alone is brightened
     float lowlow_limit = 0;
+    float lowlow_limit2 = 0;
     float wavelet_threshold = 1; // how much more than usual counts as noise in the darkest exposure
     std::int32_t portrait_mode =
         0; // the exposure below the reference shows people better; bright ones keep their light

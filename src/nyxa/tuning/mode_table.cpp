@@ -60,6 +60,7 @@ void tune_for_light(const Scene& scene, T& t) {
     t.face_lum_ref = 128;
     t.face_gamma_exp = 0.6f;
     t.lowlow_limit = 0.08f;
+    t.lowlow_limit2 = 0.015f;
     t.face_gamma = scene.faces ? 1.01f : 1;
     t.ai_intensity = scene.denoised();
     t.ai_intensity_low = at_most(2 * scene.gain, 20) + 70;

@@ -54,7 +54,7 @@ public:
     // Valid once, since it changes the samples.
     Exposures align() {
         Exposures aligned;
-        aligned.bracket.exposures = get_warp_matrix(frames_).value();
+        aligned.bracket.exposures = get_warp_matrix(frames_, tuning_).value();
         aligned.bracket.masks = calc_ghost_area(aligned.bracket.exposures, tuning_, reference().totalGain);
         aligned.bracket.masks.moved = aligned.bracket.masks.ghosts; // no light is brought back to its place
         std::vector<cv::Mat> spares;

@@ -29,6 +29,20 @@ TEST(ToneChoice, LiftsAFaceInTheShade) {
 }
 
 // There is nothing to lift in it but noise.
+TEST(ToneChoice, LiftsDarkFacesInLinearFusionsWhereTheTuningAsksForIt) {
+    effect_param tuning;
+    tuning.face_gamma = 1.01f;
+    tuning.face_gamma_exp = 0.6f;
+    SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(90))};
+    light.faces = true;
+    light.face_lum = 80;
+    EXPECT_EQ(choose_tone(light, tuning).face_gamma, tuning.face_gamma);
+    tuning.face_gamma_on = 1;
+    EXPECT_FLOAT_EQ(choose_tone(light, tuning).face_gamma, std::pow(95 / 80.0f, 0.6f));
+    light.face_lum = 20;
+    EXPECT_FLOAT_EQ(choose_tone(light, tuning).face_gamma, std::pow(1.25f, 0.6f));
+}
+
 TEST(ToneChoice, ABlackSceneIsNotLifted) {
     SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(5))};
     const auto offset = [&](float total_gain, std::uint32_t lux_index) {
