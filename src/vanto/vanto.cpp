@@ -14,6 +14,7 @@
 #include "base/parallel.h"
 #include "base/raw_format.h"
 #include "vanto/alignment.h"
+#include "vanto/arrivals.h"
 #include "vanto/blur_check.h"
 #include "vanto/tile_merge.h"
 
@@ -27,6 +28,8 @@ struct VANTOHandle {
     void* memory_manager;
     VANTOrawInfo info;
     std::function<bool()> cancelled = [] { return false; };
+    VantoWorkMode mode = VantoWorkMode::kAllFramesReady;
+    Arrivals arrivals;
     OvlxImage format{}; // of the frames
     Burst burst;
     Motions motions;
@@ -69,16 +72,22 @@ RawLayout layout_of(const VANTOrawInfo& info, const OvlxImage& frame) {
 
 // Nothing when cancelled.
 Motions align_frames(VANTOHandle& handle) {
+    const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
+    const auto is_there = [&](std::size_t frame) {
+        return !one_by_one || handle.arrivals.wait_for(frame, handle.cancelled);
+    };
     Burst& burst = handle.burst;
     const auto reference = static_cast<std::size_t>(burst.reference);
+    if (!is_there(reference)) return {};
     burst.noise = measure_noise(burst.frames[reference], burst.layout);
     BurstAlignment alignment(burst);
     Motions motions;
+    const std::size_t at_once = one_by_one ? 1 : kFramesAtOnce;
     while (motions.size() < burst.frames.size()) {
-        if (handle.cancelled()) return {};
         const std::size_t first = motions.size();
+        if (handle.cancelled() || !is_there(first)) return {};
         for (registration::PictureMotion& motion :
-             alignment.align(first, std::min(kFramesAtOnce, burst.frames.size() - first)))
+             alignment.align(first, std::min(at_once, burst.frames.size() - first)))
             motions.push_back(std::move(motion));
     }
     return motions;
@@ -108,6 +117,12 @@ void KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info) {
 
 void KVANTO_SetCancelled(VANTOHandle& handle, std::function<bool()> cancelled) {
     handle.cancelled = std::move(cancelled);
+}
+
+void KVANTO_WorkModeSet(VANTOHandle& handle, VantoWorkMode mode) { handle.mode = mode; }
+
+void KVANTO_FrameReady(VANTOHandle& handle, int frame) {
+    if (frame >= 0 && frame < KEL_NYXE_MAX_FRAMES) handle.arrivals.arrive(frame);
 }
 
 int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference) {
@@ -163,6 +178,8 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
                     mergers[static_cast<std::size_t>(worker)].merge(tile % cols * core, tile / cols * core, result);
             });
         }
+        if (params.tone)
+            TonemappingBayerResultWithGuided(result, handle.burst.layout, handle.info.fISPGain, *params.tone);
         return static_cast<int>(KEL_NYXE_OK);
     });
 }

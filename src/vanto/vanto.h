@@ -18,9 +18,11 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "nyxe/nyxe.h"
+#include "vanto/tone.h"
 
 namespace nyxe {
 
@@ -34,6 +36,7 @@ struct BurstRunParams {
     int gainLevel = 33;      // 0..100: how far the noise that is left is calmed from the surroundings
     float distanceScale = 1; // how much a difference beyond noise counts against a frame
     int DiffTor = 0;         // times the noise's variance that a frame may differ by and still count in full
+    std::optional<vanto::BurstTone> tone; // for a picture that is shown as it is; without memory the output lacks it
 };
 
 struct VANTOHandle;
@@ -48,6 +51,20 @@ void KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info);
 // `cancelled` is asked now and then on the thread of the two calls below. Once it says yes, they end with
 // KEL_NYXE_ERR_CANCELLED.
 void KVANTO_SetCancelled(VANTOHandle& handle, std::function<bool()> cancelled);
+
+// The sharpest of the first `candidates` frames, for callers that have no reference of their own. All are RAW frames of
+// one size and format.
+int SelectReferenceFrame(const std::vector<OvlxImage>& frames, int candidates, const VANTOrawInfo& info);
+
+enum class VantoWorkMode {
+    kAllFramesReady,
+    kOneByOne, // the camera still takes the burst: each frame is aligned as soon as it is there
+};
+void KVANTO_WorkModeSet(VANTOHandle& handle, VantoWorkMode mode);
+
+// Hands over one frame, from any thread. KVANTO_ProcessFrames_MT waits for all of them when they come one by one, so
+// none may be left out, not even one that went wrong: it counts as far as it agrees with the reference.
+void KVANTO_FrameReady(VANTOHandle& handle, int frame);
 
 // Aligns the frames to the one with index `reference`. They are only read, here and in the next call. A frame whose
 // motion cannot be found counts where it lies on the reference by itself.

@@ -1,9 +1,75 @@
 // VANTO's dealings with its callers.
+#include <chrono>
+#include <thread>
+
 #include <gtest/gtest.h>
+#include <opencv2/core.hpp>
 
 #include "vanto/burst.h"
 
 namespace nyxe {
+
+TEST(Vanto, FramesMayComeOneByOne) {
+    tools::Capture capture = hold_burst(sim::street_scene(640, 528), kDark, 1, 4);
+    const std::vector<std::uint16_t> expected = run_vanto(capture).samples;
+    std::vector<OvlxImage> frames;
+    for (int i = 0; i < 4; ++i) frames.push_back(capture.descriptor(i));
+    tools::Capture sensor = capture;
+    for (tools::CapturedFrame& frame : capture.frames) std::fill(frame.samples.begin(), frame.samples.end(), 0);
+
+    VANTOHandle* handle = nullptr;
+    ASSERT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
+    KVANTO_WorkModeSet(*handle, VantoWorkMode::kOneByOne);
+    KVANTO_SetRawInfo(*handle, raw_info(capture));
+    std::thread camera([&] {
+        for (const int i : {2, 0, 1, 3}) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            std::copy(sensor.frames[static_cast<std::size_t>(i)].samples.begin(),
+                      sensor.frames[static_cast<std::size_t>(i)].samples.end(),
+                      capture.frames[static_cast<std::size_t>(i)].samples.begin());
+            KVANTO_FrameReady(*handle, i);
+        }
+    });
+    const int aligned = KVANTO_ProcessFrames_MT(*handle, frames, 0);
+    camera.join();
+    ASSERT_EQ(aligned, KEL_NYXE_OK);
+    std::vector<std::uint16_t> merged(expected.size());
+    OvlxImage output = frames[0];
+    output.planes[0] = reinterpret_cast<std::uint8_t*>(merged.data());
+    EXPECT_EQ(KVANTO_RunVantoplusImage(*handle, {}, output), KEL_NYXE_OK);
+    KVANTO_VANTOPLUS_Uninit(handle);
+    EXPECT_EQ(merged, expected);
+}
+
+TEST(Vanto, WaitsForFramesNoLongerThanTheCallerWants) {
+    tools::Capture capture = hold_burst(sim::street_scene(640, 528), kDark, 1, 2);
+    VANTOHandle* handle = nullptr;
+    ASSERT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
+    KVANTO_WorkModeSet(*handle, VantoWorkMode::kOneByOne);
+    KVANTO_SetRawInfo(*handle, raw_info(capture));
+    int questions = 0;
+    KVANTO_SetCancelled(*handle, [&] { return ++questions > 3; });
+    KVANTO_FrameReady(*handle, 0); // and the second never comes
+    EXPECT_EQ(KVANTO_ProcessFrames_MT(*handle, {capture.descriptor(0), capture.descriptor(1)}, 0),
+              KEL_NYXE_ERR_CANCELLED);
+    KVANTO_VANTOPLUS_Uninit(handle);
+}
+
+TEST(Vanto, ChoosesTheSharpestFrame) {
+    sim::SimulatedCapture capture = hold_burst(sim::street_scene(1024, 768), kBright, 1, 3);
+    std::vector<OvlxImage> frames;
+    for (int i = 0; i < 3; ++i) {
+        OvlxImage frame = capture.descriptor(i);
+        frames.push_back(frame);
+        if (i == 1) continue;
+        cv::Mat cells(frame.height, frame.width, CV_16UC1, frame.planes[0], static_cast<std::size_t>(frame.pitches[0]));
+        const cv::Mat sharp = cells.clone();
+        for (int x = 4; x < cells.cols - 4; ++x) // the hand moved by a few samples
+            cells.col(x) = (sharp.col(x - 4) + sharp.col(x - 2) + sharp.col(x) + sharp.col(x + 2)) / 4;
+    }
+    EXPECT_EQ(SelectReferenceFrame(frames, 3, raw_info(capture)), 1);
+    EXPECT_EQ(SelectReferenceFrame(frames, 1, raw_info(capture)), 0);
+}
 
 TEST(Vanto, RefusesFramesThatDoNotFitTogether) {
     tools::Capture capture = hold_burst(sim::street_scene(640, 528), kDark, 1, 2);

@@ -1,0 +1,76 @@
+#include "vanto/downscale.h"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <iterator>
+#include <span>
+
+#include "base/ovlx_image.h"
+#include "base/parallel.h"
+#include "base/view.h"
+
+namespace nyxe::vanto {
+
+namespace {
+
+// Where a component of a camera picture lies, and how many pixels share a sample of it.
+struct Component {
+    int plane;
+    int first; // byte of the row
+    int step;  // bytes from one sample to the next
+    int wide;
+    int high;
+};
+
+struct Layout {
+    std::uint32_t format;
+    std::array<Component, 3> components;
+};
+
+constexpr Layout kLayouts[] = {{0x501, {{{0, 0, 2, 1, 1}, {0, 1, 4, 2, 1}, {0, 3, 4, 2, 1}}}},
+                               {0x601, {{{0, 0, 1, 1, 1}, {1, 0, 1, 2, 2}, {2, 0, 1, 2, 2}}}},
+                               {0x603, {{{0, 0, 1, 1, 1}, {1, 0, 1, 2, 1}, {2, 0, 1, 2, 1}}}},
+                               {0x801, {{{0, 0, 1, 1, 1}, {1, 0, 2, 2, 2}, {1, 1, 2, 2, 2}}}},
+                               {0x802, {{{0, 0, 1, 1, 1}, {1, 1, 2, 2, 2}, {1, 0, 2, 2, 2}}}},
+                               {0x803, {{{0, 0, 1, 1, 1}, {1, 0, 2, 2, 1}, {1, 1, 2, 2, 1}}}}};
+
+// The rows and the columns of a block that are looked at.
+std::span<const int> places(int factor) {
+    static constexpr int kClose[] = {0, 1}, kTwo[] = {0, 2}, kThree[] = {0, 2, 4}, kWide[] = {0, 3, 6};
+    if (factor == 1) return std::span(kClose, 1);
+    if (factor == 2) return kClose;
+    return factor <= 4 ? std::span<const int>(kTwo) : factor <= 6 ? kThree : kWide;
+}
+
+void reduce(const OvlxImage& source, const Component& from, View<std::uint8_t> to, int factor) {
+    const std::span<const int> at = places(factor);
+    const int count = static_cast<int>(at.size() * at.size());
+    parallel_rows(to.height(), count * to.width(), [&](int y) {
+        std::uint8_t* out = to.row(y);
+        for (int x = 0; x < to.width(); ++x) {
+            int sum = 0;
+            for (const int down : at) {
+                const std::ptrdiff_t row = (factor * y + down) / from.high;
+                const std::uint8_t* samples = source.planes[from.plane] + row * source.pitches[from.plane] + from.first;
+                for (const int right : at) sum += samples[(factor * x + right) / from.wide * from.step];
+            }
+            out[x] = static_cast<std::uint8_t>(sum / count);
+        }
+    });
+}
+
+} // namespace
+
+int DownscaleImageByFactor(const OvlxImage& source, const OvlxImage& target, int factor) {
+    if (factor < 1 || factor > 8) return KEL_NYXE_ERR_INVALID_PARAM;
+    const auto* layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
+                                      [&](const Layout& known) { return known.format == source.pixelFormat; });
+    if (layout == std::end(kLayouts)) return kUnsupportedFormat;
+    const int width = source.width / (2 * factor) * 2, height = source.height / (2 * factor) * 2;
+    for (std::size_t i = 0; i < 3; ++i)
+        reduce(source, layout->components[i], {target.planes[i], width, height, target.pitches[i]}, factor);
+    return KEL_NYXE_OK;
+}
+
+} // namespace nyxe::vanto

@@ -1,0 +1,189 @@
+// What VANTO can do with a merged burst beyond merging it.
+#include <gtest/gtest.h>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/ovlx_image.h"
+#include "kinetta/images.h"
+#include "vanto/burst.h"
+#include "vanto/colour_guide.h"
+#include "vanto/downscale.h"
+#include "vanto/last_frame.h"
+#include "vanto/tone.h"
+#include "vanto/tone_curve.h"
+
+namespace nyxe::vanto {
+
+namespace {
+
+constexpr int kWidth = 640;
+constexpr int kHeight = 480;
+constexpr int kBlack = 1024;
+
+struct Frame {
+    std::vector<std::uint16_t> samples = std::vector<std::uint16_t>(kWidth * kHeight);
+    View<std::uint16_t> view() { return {samples.data(), kWidth, kHeight}; }
+};
+
+const RawLayout kLayout = {0, {kBlack, kBlack, kBlack, kBlack}};
+
+double mean_of(Frame& frame, const cv::Rect& area) {
+    return cv::mean(cv::Mat(kHeight, kWidth, CV_16UC1, frame.samples.data())(area))[0] - kBlack;
+}
+
+// An NV12 picture.
+struct Picture {
+    cv::Mat luma = cv::Mat(kHeight, kWidth, CV_8UC1);
+    cv::Mat chroma = cv::Mat(kHeight / 2, kWidth / 2, CV_8UC2, cv::Scalar(128, 128));
+
+    OvlxImage image() const { return {kPixelsNv12, kWidth, kHeight, {luma.data, chroma.data}, {kWidth, kWidth}}; }
+    Picture copy() const { return {luma.clone(), chroma.clone()}; }
+};
+
+} // namespace
+
+TEST(BurstTone, OpensShadowsAndKeepsTheOrderOfBrightness) {
+    Frame frame; // steps of light, each a quarter stop brighter
+    constexpr int kSteps = 40;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            frame.view().at(x, y) =
+                static_cast<std::uint16_t>(kBlack + 15000 * std::exp2(0.25 * (x * kSteps / kWidth - kSteps)));
+    Frame toned = frame;
+    TonemappingBayerResultWithGuided(toned.view(), kLayout, 1, {});
+    double before = 0;
+    for (int step = 0; step < kSteps; ++step) {
+        const cv::Rect area(step * kWidth / kSteps + 4, 200, 8, 80);
+        const double now = mean_of(toned, area);
+        EXPECT_GE(now, before * 0.92) << step;
+        before = now;
+        EXPECT_GT(now, (step > 8 && step < 20 ? 2 : 0) * mean_of(frame, area)) << step;
+    }
+}
+
+TEST(BurstTone, LightsFaces) {
+    Frame frame;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) frame.view().at(x, y) = x > 200 && x < 400 && y > 100 && y < 400 ? 3500 : 5000;
+    Frame plain = frame;
+    Frame lit = frame;
+    TonemappingBayerResultWithGuided(plain.view(), kLayout, 1, {});
+    BurstTone tone;
+    tone.faces = {{200, 100, 400, 400}};
+    TonemappingBayerResultWithGuided(lit.view(), kLayout, 1, tone);
+    EXPECT_GT(mean_of(lit, {260, 200, 80, 80}), 1.1 * mean_of(plain, {260, 200, 80, 80}));
+    EXPECT_NEAR(mean_of(lit, {20, 200, 80, 80}), mean_of(plain, {20, 200, 80, 80}), 40);
+}
+
+TEST(LastFrame, AddsItsLightButNothingThatMoved) {
+    Picture reference;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) reference.luma.at<std::uint8_t>(y, x) = static_cast<std::uint8_t>(40 + x / 16);
+    Picture last = reference.copy();
+    last.luma *= 1.5;
+    last.chroma.setTo(cv::Scalar(124, 136));
+    last.luma(cv::Rect(420, 200, 80, 120)).setTo(30); // someone walked in
+    const Picture picture = reference.copy();
+    const Picture before = reference.copy();
+    ASSERT_EQ(LastFrameFusion(reference.image(), last.image(), picture.image()), KEL_NYXE_OK);
+    const auto gain = [&](const cv::Rect& area) {
+        return cv::mean(picture.luma(area))[0] / cv::mean(before.luma(area))[0];
+    };
+    EXPECT_NEAR(gain({60, 100, 160, 200}), 1.5, 0.05);
+    EXPECT_NEAR(gain({440, 220, 40, 80}), 1.5, 0.1);
+    EXPECT_NEAR(cv::mean(picture.chroma)[0], 124, 1);
+    EXPECT_NEAR(cv::mean(picture.chroma)[1], 136, 1);
+
+    OvlxImage raw = picture.image();
+    raw.pixelFormat = KEL_NYXE_RAW14;
+    EXPECT_EQ(LastFrameFusion(reference.image(), last.image(), raw), KEL_NYXE_ERR_INVALID_PARAM);
+}
+
+// 12 bits to 10, with the curve's ends in place whatever the strengths.
+TEST(BurstTone, CurveRisesAndFollowsItsStrengths) {
+    cv::Mat ramp(1, 4096, CV_16SC1);
+    for (int i = 0; i < 4096; ++i) ramp.at<std::int16_t>(0, i) = static_cast<std::int16_t>(i);
+    const auto curve = [&](const BurstTone& tone) {
+        cv::Mat result = ramp.clone();
+        ApplyBurstToneCurve(result, tone);
+        for (int i = 1; i < 4096; ++i)
+            EXPECT_GE(result.at<std::int16_t>(0, i), result.at<std::int16_t>(0, i - 1) - 1) << i;
+        EXPECT_LE(result.at<std::int16_t>(0, 0), 2);
+        EXPECT_EQ(result.at<std::int16_t>(0, 4095), 1023);
+        return [result](int i) { return result.at<std::int16_t>(0, i); };
+    };
+    BurstTone plain;
+    plain.contrastStrength = 0;
+    for (const int i : {400, 1024, 2048, 3500}) EXPECT_NEAR(curve(plain)(i), i / 4, 1);
+    EXPECT_NEAR(curve({})(1024), 256 - 25, 1); // the contrast that is there by default
+    EXPECT_NEAR(curve({})(3072), 768 + 25, 1);
+    BurstTone tone = plain;
+    tone.gammaStrength = 100;
+    EXPECT_NEAR(curve(tone)(1024), 512, 2); // the square root
+    EXPECT_LT(curve(tone)(4), 33);          // but no steeper than 32 at the start
+    tone.gammaStrength = -100;
+    EXPECT_NEAR(curve(tone)(2048), 256, 2);
+    tone = plain;
+    tone.whiteCut = 20;
+    EXPECT_EQ(curve(tone)(3300), 1023);
+    EXPECT_NEAR(curve(tone)(1000), 250, 1);
+    tone = plain;
+    tone.blackOffset = 64;
+    EXPECT_LE(curve(tone)(256), 1);
+    tone = plain;
+    tone.highlightStrength = 50;
+    EXPECT_GT(curve(tone)(3072), 900);
+}
+
+TEST(BurstTone, FacesEndWhereTheirColourDoes) {
+    cv::Mat guide(60, 80, CV_8UC3, cv::Scalar(90, 100, 110)); // as bright as what is beside it
+    guide.colRange(40, 80) = cv::Scalar(110, 100, 90);
+    cv::Mat mask = cv::Mat::zeros(guide.size(), CV_8UC1);
+    mask.colRange(0, 36) = 255; // not quite to the edge
+    GuidedFilterColor(guide, mask, 8, 16);
+    EXPECT_GT(mask.at<std::uint8_t>(30, 39), 100);
+    EXPECT_LT(mask.at<std::uint8_t>(30, 41), 40);
+    cv::Mat alone = mask.clone();
+    GuidedFilterColor(guide, alone, 0, 16);
+    EXPECT_EQ(cv::norm(alone, mask, cv::NORM_INF), 0);
+}
+
+TEST(Downscale, PlanesOfEveryCameraPicture) {
+    constexpr int kSide = 66; // more than whole pairs of blocks
+    const cv::Mat luma(kSide, kSide, CV_8UC1, cv::Scalar(90));
+    const cv::Mat first(kSide, kSide, CV_8UC1, cv::Scalar(30)), second(kSide, kSide, CV_8UC1, cv::Scalar(200));
+    cv::Mat pairs, swapped, packed(kSide, 2 * kSide, CV_8UC1);
+    cv::merge(std::vector{first, second}, pairs);
+    cv::merge(std::vector{second, first}, swapped);
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < 2 * kSide; ++x) packed.at<std::uint8_t>(y, x) = x % 2 == 0 ? 90 : x % 4 == 1 ? 30 : 200;
+    const struct {
+        std::uint32_t format;
+        cv::Mat planes[3];
+    } cases[] = {{0x501, {packed, packed, packed}}, {0x601, {luma, first, second}},  {0x603, {luma, first, second}},
+                 {0x801, {luma, pairs, pairs}},     {0x802, {luma, swapped, pairs}}, {0x803, {luma, pairs, pairs}}};
+    for (const auto& c : cases)
+        for (int factor = 1; factor <= 8; ++factor) {
+            OvlxImage source = {c.format, kSide, kSide, {}, {}};
+            OvlxImage target = {0x604, kSide, kSide, {}, {}};
+            std::vector<cv::Mat> small(3);
+            for (int i = 0; i < 3; ++i) {
+                source.planes[i] = c.planes[i].data;
+                source.pitches[i] = static_cast<int>(c.planes[i].step);
+                small[static_cast<std::size_t>(i)] = cv::Mat(kSide, kSide, CV_8UC1, cv::Scalar(7));
+                target.planes[i] = small[static_cast<std::size_t>(i)].data;
+                target.pitches[i] = kSide;
+            }
+            ASSERT_EQ(DownscaleImageByFactor(source, target, factor), 0);
+            const int side = kSide / (2 * factor) * 2;
+            for (std::size_t i = 0; i < 3; ++i) {
+                const cv::Mat inside = small[i](cv::Rect(0, 0, side, side));
+                EXPECT_EQ(cv::countNonZero(inside != (i == 0 ? 90 : i == 1 ? 30 : 200)), 0) << c.format << factor;
+                EXPECT_EQ(cv::countNonZero(small[i] == 7), kSide * kSide - side * side);
+            }
+        }
+    EXPECT_EQ(DownscaleImageByFactor({0x801, 8, 8, {}, {}}, {}, 9), KEL_NYXE_ERR_INVALID_PARAM);
+    EXPECT_EQ(DownscaleImageByFactor({KEL_NYXE_RAW14, 8, 8, {}, {}}, {}, 2), kUnsupportedFormat);
+}
+
+} // namespace nyxe::vanto
