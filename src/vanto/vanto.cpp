@@ -17,6 +17,7 @@
 #include "vanto/arrivals.h"
 #include "vanto/blur_check.h"
 #include "vanto/tile_merge.h"
+#include "vanto/valid_area.h"
 
 namespace nyxe {
 
@@ -144,6 +145,10 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
         handle.motions = align_frames(handle);
         return static_cast<int>(handle.motions.empty() ? KEL_NYXE_ERR_CANCELLED : KEL_NYXE_OK);
     });
+}
+
+__tag_rect KVANTO_ValidRect(const VANTOHandle& handle) {
+    return find_valid_area(handle.motions, {handle.format.width / 2, handle.format.height / 2});
 }
 
 int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output) {

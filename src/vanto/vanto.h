@@ -70,6 +70,9 @@ void KVANTO_FrameReady(VANTOHandle& handle, int frame);
 // motion cannot be found counts where it lies on the reference by itself.
 int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference);
 
+// The part of the picture that all aligned frames show. The merge reaches beyond it, with the frames that are there.
+__tag_rect KVANTO_ValidRect(const VANTOHandle& handle);
+
 // Merges them into a frame like them that shares no memory with them.
 int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output);
 

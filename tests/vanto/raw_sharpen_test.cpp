@@ -6,8 +6,10 @@
 
 #include <gtest/gtest.h>
 
+#include "base/bayer.h"
 #include "nyxe/nyxe.h"
 #include "ostrel/ostrel_test.h"
+#include "vanto/dark_neutral.h"
 
 namespace nyxe {
 
@@ -123,6 +125,28 @@ TEST(RawSharpen, KeepsTheFrameWhenItCannotWork) {
     Frame result;
     EXPECT_EQ(KVANTO_RawSharpen(source.view(), result.view(), 16, 60), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(result.samples, source.samples);
+}
+
+TEST(DarkNeutral, OnlyTheDeepestShadowsLoseTheirColour) {
+    for (const int bayer : {ZBP_RGGB, ZBP_GBRG})
+        for (const auto& [level, left] : {std::pair{0, 80}, {50, 33}, {100, 8}}) {
+            Frame frame;
+            const int colours[3] = {2, 1, 0}; // blue
+            const std::array<int, 4> blue = bayer_spread(colours, bayer);
+            for (int y = 0; y < kHeight; ++y)
+                for (int x = 0; x < kWidth; ++x)
+                    frame.view().at(x, y) = static_cast<std::uint16_t>(
+                        (x < kWidth / 2 ? 40 : 2000) * (3 - blue[static_cast<std::size_t>(y % 2 * 2 + x % 2)]));
+            const auto range = [&](int x) {
+                const auto [least, most] = std::minmax({frame.view().at(x, 0), frame.view().at(x + 1, 0),
+                                                        frame.view().at(x, 1), frame.view().at(x + 1, 1)});
+                return most - least;
+            };
+            neutralise_dark(frame.view(), bayer, 14, level);
+            SCOPED_TRACE(level);
+            EXPECT_EQ(range(600), 4000);
+            EXPECT_NEAR(range(100), left, 2);
+        }
 }
 
 } // namespace nyxe

@@ -55,6 +55,27 @@ TEST(Vanto, WaitsForFramesNoLongerThanTheCallerWants) {
     KVANTO_VANTOPLUS_Uninit(handle);
 }
 
+TEST(Vanto, TellsWhatAllFramesShow) {
+    constexpr int kWidth = 1024, kHeight = 768;
+    sim::SimulatedCapture capture = hold_burst(sim::street_scene(kWidth, kHeight), kBright, 1, 2);
+    const OvlxImage reference = capture.descriptor(0);
+    OvlxImage moved = capture.descriptor(1);
+    const cv::Mat from(kHeight, kWidth, CV_16UC1, reference.planes[0], static_cast<std::size_t>(reference.pitches[0]));
+    cv::Mat to(kHeight, kWidth, CV_16UC1, moved.planes[0], static_cast<std::size_t>(moved.pitches[0]));
+    const cv::Rect inside(0, 0, kWidth - 24, kHeight - 10); // shows the scene 24 samples to the left and 10 up
+    from(inside + cv::Point(24, 10)).copyTo(to(inside));
+    VANTOHandle* handle = nullptr;
+    ASSERT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
+    KVANTO_SetRawInfo(*handle, raw_info(capture));
+    ASSERT_EQ(KVANTO_ProcessFrames_MT(*handle, {reference, moved}, 0), KEL_NYXE_OK);
+    const __tag_rect area = KVANTO_ValidRect(*handle);
+    KVANTO_VANTOPLUS_Uninit(handle);
+    EXPECT_NEAR(area.left, 24, 2);
+    EXPECT_NEAR(area.top, 10, 2);
+    EXPECT_NEAR(area.right, kWidth, 2);
+    EXPECT_NEAR(area.bottom, kHeight, 2);
+}
+
 TEST(Vanto, ChoosesTheSharpestFrame) {
     sim::SimulatedCapture capture = hold_burst(sim::street_scene(1024, 768), kBright, 1, 3);
     std::vector<OvlxImage> frames;
