@@ -41,6 +41,11 @@ void fill_area_table(int from, int to, int* offsets, int* indices, float* shares
 
 } // namespace
 
+void OclCopyDataBuffer2buffer(OclEnv& env, const OclMem& from, const OclMem& to) {
+    env.launch(from.elemCode == Elem::kF32 ? "Knl_CopyDataFloat" : "Knl_CopyDataUchar", "OclCopyDataBuffer2buffer",
+               {quarters(to.cols), to.rows}, kLocal, from, shape_of(from), to, shape_of(to));
+}
+
 void OclSetZero(OclEnv& env, const OclMem& floats) {
     env.launch("Knl_SetZero", "OclSetZero", {quarters(floats.cols), floats.rows}, kLocal, floats, shape_of(floats));
 }

@@ -6,6 +6,9 @@
 
 namespace nyxe::plexo {
 
+// For images of bytes and of floats.
+void OclCopyDataBuffer2buffer(OclEnv& env, const OclMem& from, const OclMem& to);
+
 void OclSetZero(OclEnv& env, const OclMem& floats);
 
 // Frames the source with copies of its outermost pixels; `to` is `border` larger on every side.

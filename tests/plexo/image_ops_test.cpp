@@ -49,6 +49,15 @@ cv::Mat noise(int rows, int cols, int type, double low, double high) {
     return mat;
 }
 
+TEST_F(ImageOps, CopyImages) {
+    for (const int type : {CV_8UC1, CV_32FC1}) {
+        const cv::Mat image = noise(37, 61, type, 0, 255);
+        const OclMem copy = like(image);
+        OclCopyDataBuffer2buffer(*env, upload(image), copy);
+        EXPECT_EQ(difference(copy, image), 0) << type;
+    }
+}
+
 TEST_F(ImageOps, AgreeOnGrayImages) {
     const cv::Mat gray = noise(131, 203, CV_8UC1, 0, 256);
     const OclMem source = upload(gray);

@@ -49,6 +49,8 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_PPG_InterBR2", "short* Shape short* Shape short* Shape"},
     {"Knl_PPG_InterBR3", "short* Shape short* Shape short* Shape"},
     {"Knl_ResizeAREA", "uchar* Shape uchar* Shape Ratio int* 2 float*"},
+    {"Knl_CopyDataUchar", "uchar* Shape uchar* Shape"},
+    {"Knl_CopyDataFloat", "float* Shape float* Shape"},
     {"Knl_SetZero", "float* Shape"},
     {"Knl_CopyMakeBorder", "uchar* Shape uchar* Shape int"},
     {"Knl_spatialGradient", "uchar* short* 2 Shape"},

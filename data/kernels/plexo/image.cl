@@ -2,6 +2,20 @@
 #include "launch.h"
 #include "vectors.clh"
 
+kernel void Knl_CopyDataUchar(global const uchar* from, Shape from_shape, global uchar* to, Shape to_shape) {
+    const int x = get_global_id(0) * 4;
+    const int y = get_global_id(1);
+    if (x >= min(from_shape.cols, to_shape.cols) || y >= min(from_shape.rows, to_shape.rows)) return;
+    for (int i = 0; i < 4; ++i) to[y * to_shape.pitch + x + i] = from[y * from_shape.pitch + x + i];
+}
+
+kernel void Knl_CopyDataFloat(global const float* from, Shape from_shape, global float* to, Shape to_shape) {
+    const int x = get_global_id(0) * 4;
+    const int y = get_global_id(1);
+    if (x >= min(from_shape.cols, to_shape.cols) || y >= min(from_shape.rows, to_shape.rows)) return;
+    for (int i = 0; i < 4; ++i) to[y * to_shape.pitch + x + i] = from[y * from_shape.pitch + x + i];
+}
+
 kernel void Knl_SetZero(global float* image, Shape shape) {
     const int x = get_global_id(0) * 4;
     if (x < shape.cols) vstore4((float4)0.0f, 0, image + get_global_id(1) * shape.pitch + x);
