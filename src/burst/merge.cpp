@@ -13,9 +13,9 @@ namespace nyxe::burst {
 
 namespace {
 
-std::vector<Candidate> match_frames(const std::vector<Frame>& frames, int tile_size) {
+std::vector<Candidate> match_frames(const std::vector<Frame>& frames, const Settings& settings) {
     const cv::Mat& reference = frames[0].luminance;
-    const std::vector<TileLevel> levels = tile_levels(reference.cols, reference.rows, tile_size);
+    const std::vector<TileLevel> levels = tile_levels(reference.cols, reference.rows, settings.tile_size);
     const std::vector<cv::Mat> pyramid = luminance_pyramid(reference, levels.size());
     const cv::Size tiles(levels[0].cols(), levels[0].rows());
     std::vector<cv::Mat> luminance;
@@ -23,6 +23,7 @@ std::vector<Candidate> match_frames(const std::vector<Frame>& frames, int tile_s
     const std::vector<std::optional<Homography>> camera = camera_motion(luminance);
     std::vector<Candidate> candidates(frames.size() - 1);
     parallel_each(static_cast<int>(candidates.size()), [&](int i) {
+        if (settings.late && settings.late()) return;
         const Frame& frame = frames[static_cast<std::size_t>(i) + 1];
         const MotionField coarse = search_tiles(levels, pyramid, luminance_pyramid(frame.luminance, levels.size()));
         const auto index = static_cast<std::size_t>(i);
@@ -32,6 +33,7 @@ std::vector<Candidate> match_frames(const std::vector<Frame>& frames, int tile_s
         candidate.camera = camera[index];
         candidate.motion = search_patches(coarse, levels[0].tile, tiles, reference, frame.luminance, camera[index]);
     });
+    std::erase_if(candidates, [](const Candidate& candidate) { return candidate.luminance.empty(); });
     return candidates;
 }
 
@@ -40,7 +42,7 @@ std::vector<Candidate> match_frames(const std::vector<Frame>& frames, int tile_s
 bool merge(const std::vector<Frame>& frames, const Settings& settings) {
     const auto cancelled = [&] { return settings.cancelled && settings.cancelled(); };
     if (cancelled()) return false;
-    std::vector<Candidate> candidates = match_frames(frames, settings.tile_size);
+    std::vector<Candidate> candidates = match_frames(frames, settings);
     if (cancelled()) return false;
     if (blend_blurred(frames[0].samples, candidates)) return true;
     const UsualSize usual = weigh_by_luminance(frames[0].luminance, settings.noise, candidates);

@@ -28,6 +28,7 @@ struct Settings {
     int tile_size = 64; // of the coarse search: 16, 32 or 64 cells
     BlendDomain domain = BlendDomain::kPixels;
     std::function<bool()> cancelled; // polled between the stages; may be empty
+    std::function<bool()> late{};    // frames whose turn comes once it says yes are left out; may be empty
 };
 
 // Returns false when cancelled; the first frame is unchanged then. All frames have the same size, a multiple of 16.

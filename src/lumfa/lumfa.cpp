@@ -1,6 +1,7 @@
 #include "lumfa/lumfa.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <new>
 #include <vector>
@@ -18,6 +19,7 @@
 #include "burst/normalise.h"
 #include "lumfa/check.h"
 #include "lumfa/reference.h"
+#include "lumfa/report.h"
 #include "lumfa/tone.h"
 #include "raw/lens_shading.h"
 
@@ -80,21 +82,21 @@ public:
             stretch_[i] *= kWhite / static_cast<float>(record.whitelevel[i] - record.blacklevel[i]);
     }
 
-    void operator()() {
+    void operator()(Report& report) {
         record_.croprect = crop_of(record_.input[0]);
         std::vector<burst::Frame> frames = normalise();
         const int reference = choose_reference(frames, record_.idxref, bayer_);
         std::swap(frames[0], frames[static_cast<std::size_t>(reference)]);
         record_.idxref = reference;
-        if ((record_.stepmask & kLumfaMerge) != 0)
-            burst::merge(frames, {noise_model(record_),
-                                  record_.tilesize,
-                                  record_.spatial != 0 ? burst::BlendDomain::kPixels : burst::BlendDomain::kFrequencies,
-                                  {}});
+        if ((record_.stepmask & kLumfaMerge) != 0) merge(frames);
+        report.end_stage("lumfa implement");
         const View<std::int16_t> merged = frames[0].samples;
         if ((record_.stepmask & kLumfaLensShading) != 0 && record_.lsctable != nullptr) correct_lens(merged);
+        report.end_stage("lens shading");
         if ((record_.stepmask & kLumfaTone) != 0) lumfa_tone(merged);
+        report.end_stage("tone mapping");
         write_back(merged);
+        report.end_stage("clip");
     }
 
 private:
@@ -113,6 +115,14 @@ private:
             frames.push_back({as_signed(samples), luminance});
         }
         return frames;
+    }
+
+    void merge(const std::vector<burst::Frame>& frames) const {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(record_.chktime);
+        const auto domain = record_.spatial != 0 ? burst::BlendDomain::kPixels : burst::BlendDomain::kFrequencies;
+        burst::merge(frames, {noise_model(record_), record_.tilesize, domain, {}, [end] {
+                                  return std::chrono::steady_clock::now() >= end;
+                              }});
     }
 
     void correct_lens(View<std::int16_t> samples) const {
@@ -151,11 +161,13 @@ private:
 } // namespace
 
 int lumfa_run(md& record) {
+    Report report(record);
     if (!lumfa_check(record)) return KEL_NYXE_ERR_INVALID_PARAM;
     correct_gains(record);
+    report.end_stage("lumfa camera");
     return guarded([&] {
         Run run(record);
-        run();
+        run(report);
         return KEL_NYXE_OK;
     });
 }

@@ -13,8 +13,12 @@ constexpr int LUMFA_MaxInput = 16;
 // Steps of a run, combined by |.
 enum LumfaStep : std::uint32_t { kLumfaMerge = 1, kLumfaLensShading = 2, kLumfaTone = 8 };
 
+// What a run writes to the log, combined by |.
+enum LumfaVerbose : std::uint32_t { kLumfaTellRecord = 1, kLumfaTellTimes = 2 };
+
 // One run. Colours go blue, green, red.
 struct md {
+    std::uint32_t verbose = 0;
     std::uint32_t spatial = 1;  // 0: merge by frequencies, else by pixels
     std::int32_t tilesize = 32; // of the coarse search: 16, 32 or 64
     std::uint32_t stepmask = kLumfaMerge;
@@ -27,6 +31,7 @@ struct md {
     float luxindex = 0;
     std::int32_t cameramode = 0;
     std::int32_t count = 0;
+    std::int32_t chktime = 60000; // milliseconds; frames that are not matched by then are left out
     std::int32_t idxref = 0; // the reference; -n chooses the sharpest of the first n + 1. Afterwards the one chosen
     std::array<OvlxImage, LUMFA_MaxInput> input{};
     const _tag_KEL_LenshadingTable* lsctable = nullptr;

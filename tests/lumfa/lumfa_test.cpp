@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "android/android_test.h"
 #include "base/bayer.h"
 #include "base/raw_format.h"
 #include "simulator/capture.h"
@@ -164,6 +165,32 @@ TEST(Lumfa, ToneStepLiftsADarkFrameWithoutInversion) {
     const cv::Scalar after = cv::mean(cv::Mat(528, 640, CV_16UC1, toned_frames[0].data));
     const double black = plain.blacklevel[0];
     EXPECT_GT(after[0] - black, 1.5 * (before[0] - black));
+}
+
+TEST(Lumfa, LeavesOutFramesWhenTimeRunsOut) {
+    const sim::SimulatedCapture capture = sim::simulate(dark_street(1024, 768), sim::burst(3));
+    sim::SimulatedCapture work = capture, alone = capture;
+    std::vector<_tag_RAWImage> frames, single;
+    md record = record_of(work, frames);
+    record.chktime = 0;
+    ASSERT_EQ(lumfa_run(record), KEL_NYXE_OK);
+    md one = record_of(alone, single);
+    one.count = 1;
+    ASSERT_EQ(lumfa_run(one), KEL_NYXE_OK);
+    EXPECT_EQ(work.frames[0].samples, alone.frames[0].samples);
+}
+
+TEST(Lumfa, TellsItsRecordAndItsTimesWhenAsked) {
+    sim::SimulatedCapture capture = sim::simulate(dark_street(1024, 768), sim::burst(2));
+    std::vector<_tag_RAWImage> frames;
+    md record = record_of(capture, frames);
+    record.verbose = kLumfaTellRecord | kLumfaTellTimes;
+    platform::take_log();
+    ASSERT_EQ(lumfa_run(record), KEL_NYXE_OK);
+    std::string log;
+    for (const auto& line : platform::take_log()) log += line.text;
+    EXPECT_NE(log.find("tilesize = 32"), std::string::npos) << log;
+    EXPECT_NE(log.find("lumfa implement"), std::string::npos);
 }
 
 TEST(Lumfa, TellsItsVersion) {
