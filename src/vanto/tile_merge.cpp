@@ -51,7 +51,8 @@ void TileMerger::average_row(int y) {
     for (int row = 0; row < kBlockSamples; ++row)
         std::copy_n(reference.samples[kBlockSamples * y + row], kTileSamples, merged[row]);
 
-    BlockRow total, noise;
+    BlockRow& total = work.total[y];
+    BlockRow noise;
     total.fill(1);
     noise.fill(1);
     float factors[kTileSamples];
@@ -77,6 +78,16 @@ void TileMerger::average_row(int y) {
     spread(shares, factors);
     for (int row = 0; row < kBlockSamples; ++row)
         for (int x = 0; x < kTileSamples; ++x) merged[row][x] *= factors[x];
+}
+
+void TileMerger::write_weights(int left, int top, View<std::uint16_t> map) const {
+    const int margin = margin_ / kBlock;
+    const int first_col = left / kBlock, first_row = top / kBlock;
+    const float unit = 255 / static_cast<float>(tiles_.size());
+    for (int y = 0; y < std::min(core() / kBlock, map.height() - first_row); ++y)
+        for (int x = 0; x < std::min(core() / kBlock, map.width() - first_col); ++x)
+            map.at(first_col + x, first_row + y) =
+                static_cast<std::uint16_t>(work_[0].total[margin + y][margin + x] * unit + 0.5f);
 }
 
 void TileMerger::write(int left, int top, View<std::uint16_t> result) const {

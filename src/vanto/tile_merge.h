@@ -34,9 +34,13 @@ public:
     // Writes the tile whose core begins at this cell, as far as it lies in the frame.
     void merge(int left, int top, View<std::uint16_t> result);
 
+    // How much the frames counted there on average, in blocks of 4 x 4 samples: 255 for frames like the reference.
+    void write_weights(int left, int top, View<std::uint16_t> map) const;
+
 private:
     struct Work {
         ExpectedNoise expected;
+        BlockPlane total; // weight of all frames
         BlockPlane noise; // share of a single frame's variance that is left
         float merged[kTileSamples][kTileSamples];
         float waves[kTileSamples][kTileSamples]; // the same for a blurred burst, merged wave by wave,

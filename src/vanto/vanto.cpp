@@ -151,7 +151,8 @@ __tag_rect KVANTO_ValidRect(const VANTOHandle& handle) {
     return find_valid_area(handle.motions, {handle.format.width / 2, handle.format.height / 2});
 }
 
-int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output) {
+int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output,
+                             View<std::uint16_t> weights) {
     if (handle.motions.empty() || !is_raw_frame(output) || !same_layout(output, handle.format))
         return KEL_NYXE_ERR_INVALID_PARAM;
     PRAX_qv::logPrint(PRAX_qv::kInfo, "Gain:%f,DiffTor:%d\n", static_cast<double>(handle.info.fSensorGain),
@@ -179,8 +180,11 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
             const int end = std::min(first + kTilesAtOnce, tiles);
             std::atomic<int> next = first;
             parallel_each(kWorkers, [&](int worker) {
-                for (int tile = next++; tile < end; tile = next++)
-                    mergers[static_cast<std::size_t>(worker)].merge(tile % cols * core, tile / cols * core, result);
+                TileMerger& merger = mergers[static_cast<std::size_t>(worker)];
+                for (int tile = next++; tile < end; tile = next++) {
+                    merger.merge(tile % cols * core, tile / cols * core, result);
+                    if (!weights.empty()) merger.write_weights(tile % cols * core, tile / cols * core, weights);
+                }
             });
         }
         if (params.tone)

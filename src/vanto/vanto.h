@@ -73,8 +73,10 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
 // The part of the picture that all aligned frames show. The merge reaches beyond it, with the frames that are there.
 __tag_rect KVANTO_ValidRect(const VANTOHandle& handle);
 
-// Merges them into a frame like them that shares no memory with them.
-int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output);
+// Merges them into a frame like them that shares no memory with them. `weights`, if there are any, get a value for each
+// 4 x 4 samples: how much the frames counted there on average, 255 for as much as the reference.
+int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output,
+                             View<std::uint16_t> weights = {});
 
 // Null is fine.
 void KVANTO_VANTOPLUS_Uninit(VANTOHandle* handle);

@@ -76,6 +76,31 @@ TEST(Vanto, TellsWhatAllFramesShow) {
     EXPECT_NEAR(area.bottom, kHeight, 2);
 }
 
+TEST(Vanto, TellsHowMuchTheFramesCounted) {
+    constexpr int kWidth = 1024, kHeight = 768;
+    sim::SimulatedCapture capture = hold_burst(sim::street_scene(kWidth, kHeight), kBright, 1, 3);
+    std::vector<OvlxImage> frames;
+    for (int i = 0; i < 3; ++i) frames.push_back(capture.descriptor(i));
+    const cv::Rect someone(400, 300, 200, 200); // who is in one of them only
+    cv::Mat last(kHeight, kWidth, CV_16UC1, frames[2].planes[0], static_cast<std::size_t>(frames[2].pitches[0]));
+    last(someone) = cv::Scalar(12000);
+    std::vector<std::uint16_t> samples(kWidth * kHeight), weights(kWidth / 4 * kHeight / 4, 9999);
+    OvlxImage output = frames[0];
+    output.planes[0] = reinterpret_cast<std::uint8_t*>(samples.data());
+    output.pitches[0] = 2 * kWidth;
+    VANTOHandle* handle = nullptr;
+    ASSERT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
+    KVANTO_SetRawInfo(*handle, raw_info(capture));
+    ASSERT_EQ(KVANTO_ProcessFrames_MT(*handle, frames, 0), KEL_NYXE_OK);
+    EXPECT_EQ(KVANTO_RunVantoplusImage(*handle, {}, output, {weights.data(), kWidth / 4, kHeight / 4}), KEL_NYXE_OK);
+    KVANTO_VANTOPLUS_Uninit(handle);
+    const cv::Mat map(kHeight / 4, kWidth / 4, CV_16UC1, weights.data());
+    const double all = cv::mean(map(cv::Rect(110, 130, 30, 30)))[0], two = cv::mean(map(cv::Rect(110, 85, 30, 30)))[0];
+    EXPECT_GT(all, 255);
+    EXPECT_NEAR(two / all, 2 / 3.0, 0.08);
+    EXPECT_LT(*std::max_element(weights.begin(), weights.end()), 1000) << "all are written";
+}
+
 TEST(Vanto, ChoosesTheSharpestFrame) {
     sim::SimulatedCapture capture = hold_burst(sim::street_scene(1024, 768), kBright, 1, 3);
     std::vector<OvlxImage> frames;
