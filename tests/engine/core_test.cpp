@@ -80,8 +80,23 @@ TEST(Core, AnswersBeforeTheNetExists) {
     EXPECT_EQ(qubo_query_model(model.image.data(), kImageSize), model.image.size());
     EXPECT_EQ(qubo_query_model(model.image.data(), kWeightsSize), model.weights.size());
     EXPECT_EQ(qubo_query_model(model.image.data(), kRunnerType), kRunnerCpu);
+    EXPECT_EQ(qubo_query_model(model.image.data(), kCapability1), 1u);
     EXPECT_EQ(qubo_query_model(model.image.data(), 0x80000003), 0u);
     EXPECT_EQ(qubo_query_model(nullptr, kImageSize), 0u);
+    std::uint8_t versions[16];
+    EXPECT_EQ(qubo_check_model_weights(model.image.data(), model.weights.data(), versions), kNetOk);
+    EXPECT_EQ(std::memcmp(versions, model.image.data() + 16, sizeof versions), 0);
+    ++model.weights[8];
+    EXPECT_EQ(qubo_check_model_weights(model.image.data(), model.weights.data(), versions), kNetMismatch);
+
+    alignas(8) std::uint8_t block[64];
+    auto* options = reinterpret_cast<KelN_Options*>(block);
+    EXPECT_EQ(qubo_init_options(options, 63), nullptr);
+    ASSERT_EQ(qubo_init_options(options, 64), options);
+    EXPECT_EQ(options->mode, 2u);
+    EXPECT_EQ(qubo_options_set_mask_bit(options, 255), kNetOk);
+    EXPECT_EQ(options->mask[31], 0x80);
+    EXPECT_EQ(qubo_options_set_mask_bit(options, 256), kNetInvalid);
 }
 
 // Runs the net as a careful caller does: its output buffers have the size that the net says.
@@ -202,6 +217,32 @@ TEST(Core, RunsAsOftenAsItIsCreated) {
     }
 }
 
+TEST(Core, AllocatesItsWorkspaceWhenAsked) {
+    const std::vector<float> in(2 * 6 * 5, 1.f);
+    std::vector<float> out[2];
+    for (const bool own : {false, true}) {
+        Model model = small_model();
+        std::vector<std::uint8_t> workspace(own ? 0 : header(model).workspace_size + 15);
+        const auto size = [](const auto& bytes) { return static_cast<std::uint32_t>(bytes.size()); };
+        for (int round = 0; round < 2; ++round) {
+            KelN_Net* net = nullptr;
+            ASSERT_EQ(own ? qubo_create_net_alloc(&net, model.image.data(), size(model.image), model.weights.data(),
+                                                  size(model.weights), nullptr)
+                          : qubo_create_net(&net, model.image.data(), size(model.image), model.weights.data(),
+                                            size(model.weights), workspace.data(), size(workspace)),
+                      kNetOk);
+            out[own].assign(in.size(), 0);
+            std::vector<float> other(in.size());
+            qubo_set_input_data(net, 0, in.data());
+            qubo_set_output_data(net, 0, out[own].data());
+            qubo_set_output_data(net, 1, other.data());
+            EXPECT_EQ(qubo_net_run(net, 0), kNetOk);
+            EXPECT_EQ(qubo_net_destroy(net), kNetOk);
+        }
+    }
+    EXPECT_EQ(out[0], out[1]);
+}
+
 TEST(Core, TakesSmallerShapesAndRefusesLargerOnes) {
     LoadedNet large(small_model(12, 9));
     LoadedNet fits(small_model(6, 5));
@@ -249,6 +290,51 @@ TEST(Core, MarksOnlyWhatChanged) {
     KelN_Net_SetShape5D(net, input, other, kInputsChanged);
     EXPECT_EQ(net.flags & 7, kInputsChanged);
     EXPECT_EQ(net.runner->get_output_scale(net, 7), 1.f);
+}
+
+TEST(Core, RunsOnlyWhatTheSelectedOutputsNeed) {
+    LoadedNet loaded(small_model());
+    ASSERT_EQ(loaded.create(), kNetOk);
+    KelN_Net& net = *loaded.get();
+    const std::uint32_t first[] = {0};
+    const std::uint32_t last[] = {1};
+    const std::uint32_t beyond[] = {2};
+    ASSERT_EQ(KelN_Net_SelectIO(net, first, 1, last, 1), kNetOk);
+    const KelN_NetExtension& more = *extension(net);
+    ASSERT_EQ(more.selected_middle.count, 2u);
+    EXPECT_EQ(net.element(more.selected_middle, 1), net.element(net.middle, 2));
+    EXPECT_EQ(KelN_Net_SelectIO(net, first, 1, beyond, 1), kNetInvalid);
+    EXPECT_EQ(KelN_Net_SelectIO(net, first, 0, last, 1), kNetSelection) << "the output needs an input";
+    EXPECT_EQ(more.selected_middle.count, 2u) << "a selection that fails leaves the former one";
+    ASSERT_EQ(loaded.release(), kNetOk);
+    ASSERT_EQ(loaded.create(), kNetOk) << "with what the selection took of the image";
+    ASSERT_EQ(KelN_Net_ResetSelection(net), kNetOk);
+    EXPECT_EQ(more.selected_middle.count, 0u);
+    EXPECT_EQ(net.flags & kRunsSelection, 0u) << "or the next run would run nothing";
+    extension(net)->level = 1;
+    EXPECT_EQ(KelN_Net_SelectIO(net, first, 1, last, 1), kNetUnsupported);
+}
+
+TEST(Core, GivesTheRoomOfItsObjectsBack) {
+    LoadedNet loaded(small_model());
+    ASSERT_EQ(loaded.create(), kNetOk);
+    KelN_Net& net = *loaded.get();
+    ASSERT_EQ(loaded.release(), kNetOk);
+    const auto free_bytes = [&] {
+        const KelN_Range* ranges = &net.at<KelN_Range>(net.image_size - 8 * net.free_count);
+        return std::accumulate(ranges, ranges + net.free_count, 8 * net.free_count,
+                               [](std::uint32_t sum, const KelN_Range& range) { return sum + range.size; });
+    };
+    std::uint32_t objects = net.tensors.count * std::uint32_t{sizeof(KelN_Tensor)};
+    for_all_layers(net, [&](const LayerCall& call) -> std::uint32_t {
+        objects += find_layer_class(call)->object_size + call.constants() * std::uint32_t{sizeof(KelN_Tensor)};
+        return kNetOk;
+    });
+    const std::uint32_t before = free_bytes();
+    KelN_Net_DestroyObjects(net);
+    EXPECT_EQ(net.tensors.count + net.inputs.count + net.middle.count + net.outputs.count, 0u);
+    EXPECT_GE(free_bytes(), before + objects);
+    EXPECT_LE(net.free_count, 4u) << "neighbours become one range";
 }
 
 TEST(Core, GivesSpaceInTheImageBackWhereItWas) {

@@ -102,6 +102,8 @@ std::uint32_t qubo_tensor_new(KelN_Net& net) {
     return offset;
 }
 
+void qubo_tensor_free(KelN_Net& net, std::uint32_t tensor) { qubo_arena_free(net, tensor, sizeof(KelN_Tensor)); }
+
 namespace {
 
 std::uint32_t object_size(const ClassRecord& record) {
@@ -123,6 +125,20 @@ std::uint32_t qubo_object_new(KelN_Net& net, std::uint32_t class_word) {
     if (record.layer != nullptr && record.layer->rules != nullptr && record.layer->rules->defaults != nullptr)
         record.layer->rules->defaults(net.at<KelN_Layer>(offset));
     return offset;
+}
+
+void qubo_object_delete(KelN_Net& net, std::uint32_t object) {
+    if (object == 0) return;
+    const ClassRecord record = qubo_find_class(net.at<std::uint32_t>(object));
+    if (record.layer != nullptr) {
+        KelN_Layer& layer = net.at<KelN_Layer>(object);
+        for (std::uint32_t i = 0; i < layer.constants.count; ++i)
+            qubo_tensor_free(net, net.element(layer.constants, i));
+        for (KelN_OffsetList* list : {&layer.outputs, &layer.inputs, &layer.constants})
+            qubo_arena_free_array(net, *list);
+    }
+    if (record.planner == &kCpuPlanner) qubo_arena_free_array(net, net.at<KelN_MemPlanner>(object).starts);
+    qubo_arena_free(net, object, object_size(record));
 }
 
 } // namespace nyxe::engine

@@ -306,6 +306,9 @@ private:
         if (net_.runner_type == kRunnerCpu && more->scratch != 0 &&
             !std::binary_search(between_.begin(), between_.end(), more->scratch))
             return false;
+        if (more->level >= 2 && !(selection(more->selected_inputs) && selection(more->selected_middle) &&
+                                  selection(more->selected_outputs)))
+            return false;
         return parameters(*more);
     }
 
@@ -338,6 +341,17 @@ private:
         const std::uint32_t* values = &net_.at<std::uint32_t>(more.values);
         return std::all_of(values, values + more.key_count,
                            [&](std::uint32_t value) { return value == 0 || allowed(value); });
+    }
+
+    bool selection(const KelN_U32Array& list) {
+        if (!array(list)) return false;
+        for (std::uint32_t i = 0; i < list.count; ++i) {
+            const std::uint32_t layer = net_.element(list, i);
+            if (!KelN_U32Array_Contains(net_, net_.inputs, layer) &&
+                !KelN_U32Array_Contains(net_, net_.middle, layer) && !KelN_U32Array_Contains(net_, net_.outputs, layer))
+                return false;
+        }
+        return true;
     }
 
     bool in_layer(std::uint32_t value) {

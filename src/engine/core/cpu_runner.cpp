@@ -60,6 +60,10 @@ std::uint32_t create(KelN_Net**, KelN_Net& net, const CreateArguments&) {
     return connect(net, cpu_runner(), kCpuDevice);
 }
 
+std::uint32_t create_alloc_workspace(KelN_Net**, KelN_Net& net) {
+    return allocate_workspace(net) ? connect(net, cpu_runner(), kCpuDevice) : std::uint32_t{kNetTooSmall};
+}
+
 } // namespace
 
 const KelN_RunnerOps& cpu_runner() {
@@ -68,6 +72,7 @@ const KelN_RunnerOps& cpu_runner() {
         all.create = create;
         all.forward = forward;
         all.release = disconnect;
+        all.create_alloc_workspace = create_alloc_workspace;
         return all;
     }();
     return table;

@@ -135,7 +135,7 @@ bool is_countable(const KelN_Tensor& tensor) {
 } // namespace
 
 std::uint32_t KelN_Net_InferShapes(KelN_Net& net) {
-    return for_all_layers(net, [](const LayerCall& call) -> std::uint32_t {
+    return for_selected_layers(net, [](const LayerCall& call) -> std::uint32_t {
         const KelN_LayerClass* layer = find_layer_class(call);
         if (layer == nullptr) return kNetInvalid;
         if (layer->rules == nullptr) return KELN_FAIL(kNetUnsupported, "Error: no shape rule for %s.", layer->name);
@@ -172,7 +172,8 @@ std::uint32_t store_argument(KelN_Net& net, std::uint64_t argument) {
 std::uint32_t KelN_Net_RunLayers(KelN_Net& net, std::uint64_t argument) {
     if (const std::uint32_t result = store_argument(net, argument); result != kNetOk) return result;
     if (const std::uint32_t result = KelN_Net_ReshapeIfDirty(net); result != kNetOk) return result;
-    return for_all_layers(net, [](const LayerCall& call) { return call_environment(call, &KelN_OpEnvClass::run); });
+    return for_selected_layers(net,
+                               [](const LayerCall& call) { return call_environment(call, &KelN_OpEnvClass::run); });
 }
 
 namespace {

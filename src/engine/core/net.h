@@ -44,6 +44,11 @@ std::uint32_t KelN_Net_ReshapeIfDirty(KelN_Net& net);
 std::uint32_t KelN_Net_InferShapes(KelN_Net& net);
 std::uint32_t KelN_Net_RunLayers(KelN_Net& net, std::uint64_t argument);
 
+// For nets that are built in memory. The first creates their environment objects. The second gives the room of all
+// layers and tensors in the image back; the net must not be in use.
+std::uint32_t KelN_Net_GenerateOpEnvs(KelN_Net& net);
+void KelN_Net_DestroyObjects(KelN_Net& net);
+
 // Memory of constants, by the net's device; then of tensors, and the environments. What fails is undone.
 std::uint32_t KelN_Net_BindTensorMemory(KelN_Net& net);
 void KelN_Net_UnbindTensorMemory(KelN_Net& net);
@@ -58,6 +63,12 @@ std::uint32_t KelN_Net_FindLayerParam(KelN_Net& net, std::uint32_t key);
 std::uint32_t KelN_Net_SetExtFlag(KelN_Net& net, std::uint32_t value);
 // Whether normalisations keep the statistics of an earlier run: the tiles of a picture should be treated alike.
 bool KelN_Net_KeepsStatistics(KelN_Net& net);
+
+// Restricts the following runs to what these outputs need. A selection that fails leaves the former one. After a reset
+// all layers run again.
+std::uint32_t KelN_Net_SelectIO(KelN_Net& net, const std::uint32_t* inputs, std::uint32_t input_count,
+                                const std::uint32_t* outputs, std::uint32_t output_count);
+std::uint32_t KelN_Net_ResetSelection(KelN_Net& net);
 
 // Stores the argument of a run; kNetUnsupported when the image has no place for it.
 std::uint32_t store_argument(KelN_Net& net, std::uint64_t argument);
@@ -74,6 +85,14 @@ std::uint32_t for_layers(KelN_Net& net, std::initializer_list<const KelN_U32Arra
 
 template <class Visit> std::uint32_t for_all_layers(KelN_Net& net, Visit visit) {
     return for_layers(net, {&net.inputs, &net.middle, &net.outputs}, visit);
+}
+
+// Those that a run goes through. Only OpenCL nets take a selection.
+template <class Visit> std::uint32_t for_selected_layers(KelN_Net& net, Visit visit) {
+    KelN_NetExtension* more =
+        (net.flags & kRunsSelection) != 0 && net.runner_type == kRunnerOpenCl ? extension(net) : nullptr;
+    if (more == nullptr || more->level < 2) return for_all_layers(net, visit);
+    return for_layers(net, {&more->selected_inputs, &more->selected_middle, &more->selected_outputs}, visit);
 }
 
 // Runs an environment's operation; a null one succeeds.

@@ -108,4 +108,10 @@ bool KelN_U32Array_Insert(KelN_Net& net, KelN_U32Array& array, std::uint32_t pos
     return true;
 }
 
+bool KelN_U32Array_Contains(KelN_Net& net, const KelN_U32Array& array, std::uint32_t value) {
+    for (std::uint32_t i = 0; i < array.count; ++i)
+        if (net.element(array, i) == value) return true;
+    return false;
+}
+
 } // namespace nyxe::engine

@@ -10,8 +10,16 @@ namespace nyxe::engine {
 struct KelN_RunnerOps;
 struct KelN_Device;
 
-inline constexpr std::uint64_t kFormatVersion = 1 | std::uint64_t{2} << 32;
-inline constexpr std::uint32_t kBuildNumber = 374; // of the images that this engine's own writer makes
+struct KelN_Version {
+    std::uint32_t number[4]; // the first two are those of the format, the last one is the build
+    const char* date;
+    const char* text;
+};
+inline constexpr KelN_Version kEngineVersion = {{1, 2, 0, 374}, "12/21/2021", "Telvane_KelNN_1.2.0.374_B3227"};
+
+inline constexpr std::uint64_t kFormatVersion = kEngineVersion.number[0] | std::uint64_t{kEngineVersion.number[1]}
+                                                                               << 32;
+inline constexpr std::uint32_t kBuildNumber = kEngineVersion.number[3]; // of the images that our own writer makes
 
 // The low four bits are the size of an element in bytes.
 enum KelN_DataType : std::uint32_t { kF32 = 0x14, kF16 = 0x22, kU8 = 0x31, kI32 = 0x44, kU16 = 0x52 };
@@ -58,6 +66,8 @@ enum KelN_NetFlags : std::uint32_t {
     kInputsChanged = 1,
     kOutputsChanged = 2,
     kSetupNeeded = 4,
+    kOwnsWorkspace = 0x20,
+    kRunsSelection = 0x80,
     kHasExtension = 0x10000000
 };
 
@@ -114,7 +124,7 @@ struct KelN_NetExtension {
     // From level 1:
     void* shared_record;
     // From level 2:
-    KelN_U32Array selected_inputs, selected_middle, selected_outputs; // of the format; this engine runs all layers
+    KelN_U32Array selected_inputs, selected_middle, selected_outputs;
     std::uint32_t reserved3;
 };
 static_assert(offsetof(KelN_NetExtension, shared_record) == 40 && sizeof(KelN_NetExtension) == 88);

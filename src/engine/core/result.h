@@ -12,6 +12,7 @@ enum KelN_Result : std::uint32_t {
     kNetNoRunner = 3,     // no runner of this type, or a kernel could not be created
     kNetMismatch = 5,     // image, weights and engine do not belong together
     kNetNotLoaded = 7,    // a run without weights, workspace or tensor data
+    kNetSelection = 8,    // the selection of inputs and outputs exceeded its work space
     kNetNoGpu = 9,        // the OpenCL device could not be initialised
     kNetNoDsp = 44,       // the signal processor's library could not be opened
     kNetNoVpu = 100,      // the VPU is missing, or did not do its work

@@ -1,6 +1,9 @@
 #include "engine/core/runner_common.h"
 
+#include <cstdlib>
+
 #include "engine/core/net.h"
+#include "engine/engine.h"
 
 namespace nyxe::engine {
 namespace {
@@ -25,10 +28,25 @@ std::uint32_t input_zero_point(KelN_Net& net, std::uint32_t index) {
     return layer != 0 ? static_cast<std::uint32_t>(net.at<KelN_IOLayer>(layer).zero_point) : 0;
 }
 
+std::uint32_t query_capability(const KelN_Net& header, std::uint32_t key) {
+    switch (key) {
+    case kCapability1:
+    case kCapability2:
+    case kCapability4: return 1;
+    case kRunnerWorkspace: return header.workspace_size;
+    default: return 0;
+    }
+}
+
 // A setter of the runner's table from the net operation of the same kind.
 template <auto Find, auto Set, std::uint32_t Changed, class Value>
 void set(KelN_Net& net, std::uint32_t index, Value value) {
     Set(net, Find(net, index), value, Changed);
+}
+
+template <auto Find, auto Get>
+std::uint32_t get_shape(KelN_Net& net, std::uint32_t index, std::uint32_t* shape, std::uint32_t capacity) {
+    return Get(net, Find(net, index), shape, capacity);
 }
 
 } // namespace
@@ -51,12 +69,24 @@ KelN_RunnerOps common_operations() {
     all.set_output_layout = set<out, KelN_Net_SetLayout, kOutputsChanged, std::uint32_t>;
     all.get_output_scale = output_scale;
     all.get_output_zero_point = output_zero_point;
-    all.get_output_shape = [](KelN_Net& net, std::uint32_t index, std::uint32_t* shape, std::uint32_t capacity) {
-        return KelN_Net_GetOutputShape(net, KelN_Net_FindOutput(net, index), shape, capacity);
-    };
+    all.get_input_shape = get_shape<in, KelN_Net_GetInputShape>;
+    all.get_output_shape = get_shape<out, KelN_Net_GetOutputShape>;
+    all.query_capability = query_capability;
     all.set_layer_param = KelN_Net_SetLayerParam;
     return all;
 }
+
+namespace {
+
+void free_workspace(KelN_Net& net) {
+    if ((net.flags & kOwnsWorkspace) == 0) return;
+    net.flags &= ~std::uint32_t{kOwnsWorkspace};
+    // As a number, because the compiler takes an address 8 bytes on for one that was never allocated.
+    std::free(reinterpret_cast<void*>(reinterpret_cast<std::uintptr_t>(net.workspace) + 8));
+    net.workspace = nullptr;
+}
+
+} // namespace
 
 std::uint32_t connect(KelN_Net& net, const KelN_RunnerOps& runner, KelN_Device& device) {
     std::uint32_t result = device.operations->init != nullptr ? device.operations->init(device) : std::uint32_t{kNetOk};
@@ -70,6 +100,7 @@ std::uint32_t connect(KelN_Net& net, const KelN_RunnerOps& runner, KelN_Device& 
         if (result != kNetOk) device.operations->release(device);
     }
     if (result != kNetOk) {
+        free_workspace(net);
         net.device = nullptr;
         return result;
     }
@@ -83,6 +114,7 @@ std::uint32_t disconnect(KelN_Net& net) {
     KelN_Net_UnbindTensorMemory(net);
     KelN_Net_ClearIOPointers(net);
     const std::uint32_t result = net.device->operations->release(*net.device);
+    free_workspace(net);
     net.flags |= kSetupNeeded;
     return result;
 }
@@ -93,6 +125,16 @@ bool has_run_mode(std::uint64_t argument) {
         std::uint32_t mode;
     };
     return argument != 0 && reinterpret_cast<const RunRequest*>(argument)->mode != 0;
+}
+
+bool allocate_workspace(KelN_Net& net) {
+    net.workspace = nullptr;
+    if (net.workspace_size == 0) return true;
+    void* block = std::aligned_alloc(16, (std::size_t{net.workspace_size} + 15) & ~std::size_t{15});
+    if (block == nullptr) return false;
+    net.workspace = static_cast<std::uint8_t*>(block) - 8;
+    net.flags |= kOwnsWorkspace;
+    return true;
 }
 
 } // namespace nyxe::engine

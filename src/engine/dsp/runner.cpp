@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/rpc_memory.h"
 #include "engine/core/log.h"
 #include "engine/core/net.h"
 #include "engine/core/runner_common.h"
@@ -88,10 +89,11 @@ bool refresh(KelN_DspRunner& runner) {
     return true;
 }
 
-std::uint32_t get_output_shape(KelN_Net& net, std::uint32_t index, std::uint32_t* shape, std::uint32_t capacity) {
+template <Side side>
+std::uint32_t get_shape(KelN_Net& net, std::uint32_t index, std::uint32_t* shape, std::uint32_t capacity) {
     KelN_DspRunner& runner = dsp(net);
-    const std::size_t at = place(runner, kOut, index);
-    if (at == runner.tensors.size() || !refresh(runner)) return 0;
+    const std::size_t at = place(runner, side, index);
+    if (at == runner.tensors.size() || (side == kOut && !refresh(runner))) return 0;
     runner.ports[at].known_bytes = tensor_bytes(runner.tensors[at]);
     return read_shape(runner.tensors[at].dims, shape, capacity);
 }
@@ -151,9 +153,7 @@ Tensor describe(const KelN_IOLayer& io, float scale, std::int32_t zero_point) {
 }
 
 // The library takes what it needs of the model before this returns.
-std::uint32_t create(KelN_Net** out, KelN_Net& net, const CreateArguments& arguments) {
-    if (arguments.workspace != nullptr)
-        return KELN_FAIL(kNetInvalid, "Error: the signal processor works in memory of its own.");
+std::uint32_t load(KelN_Net** out, KelN_Net& net, DspBytes model, DspBytes weights) {
     auto runner = std::make_unique<KelN_DspRunner>();
     runner->runner = &dsp_runner();
     runner->runner_type = kRunnerDsp;
@@ -169,11 +169,29 @@ std::uint32_t create(KelN_Net** out, KelN_Net& net, const CreateArguments& argum
     }
     for (const Tensor& tensor : runner->tensors) runner->ports.push_back({tensor.type, tensor_bytes(tensor)});
     runner->reply = runner->tensors;
-    const DspBytes model(reinterpret_cast<std::uint8_t*>(&net), net.image_size);
-    const DspBytes weights(net.weights + 8, net.weights_size);
     const std::uint32_t result = KelN_DspRpc_Create(model, weights, net.workspace_size, runner->context);
     if (result == kNetOk) *out = runner.release();
     return result;
+}
+
+DspBytes model_of(KelN_Net& net) { return {reinterpret_cast<std::uint8_t*>(&net), net.image_size}; }
+DspBytes weights_of(KelN_Net& net) { return {net.weights + 8, net.weights_size}; }
+
+std::uint32_t create(KelN_Net** out, KelN_Net& net, const CreateArguments& arguments) {
+    if (arguments.workspace != nullptr)
+        return KELN_FAIL(kNetInvalid, "Error: the signal processor works in memory of its own.");
+    return load(out, net, model_of(net), weights_of(net));
+}
+
+// The same from memory that the signal processor reads without a copy.
+std::uint32_t create_from_buffers(KelN_Net** out, KelN_Net& net) {
+    const RpcBuffer model(net.image_size), weights(net.weights_size);
+    if (!model || !weights) return kNetTooSmall;
+    const auto copy = [](DspBytes from, const RpcBuffer& to) {
+        std::copy(from.begin(), from.end(), to.data());
+        return DspBytes(to.data(), from.size());
+    };
+    return load(out, net, copy(model_of(net), model), copy(weights_of(net), weights));
 }
 
 std::uint32_t set_layer_param(KelN_Net& net, std::uint32_t key, const void* value, std::uint32_t type) {
@@ -207,6 +225,7 @@ const KelN_RunnerOps& dsp_runner() {
         .forward = forward,
         .release = release,
         .set_input_data = set_data<kIn>,
+        .get_input_tensor = nullptr,
         .set_input_shape5d = set_extents<kIn, &Tensor::dims>,
         .set_input_shape4d = set_extents<kIn, &Tensor::quanta>,
         .set_input_data_type = set_number<kIn, &Tensor::type>,
@@ -214,13 +233,17 @@ const KelN_RunnerOps& dsp_runner() {
         .get_input_scale = get_scale<kIn>,
         .get_input_zero_point = get_zero_point<kIn>,
         .set_output_data = set_data<kOut>,
+        .get_output_tensor = nullptr,
         .set_output_shape5d = set_extents<kOut, &Tensor::dims>,
         .set_output_shape4d = set_extents<kOut, &Tensor::quanta>,
         .set_output_data_type = set_number<kOut, &Tensor::type>,
         .set_output_layout = set_number<kOut, &Tensor::layout>,
         .get_output_scale = get_scale<kOut>,
         .get_output_zero_point = get_zero_point<kOut>,
-        .get_output_shape = get_output_shape,
+        .create_alloc_workspace = create_from_buffers,
+        .get_input_shape = get_shape<kIn>,
+        .get_output_shape = get_shape<kOut>,
+        .query_capability = [](const KelN_Net&, std::uint32_t) -> std::uint32_t { return kNetUnsupported; },
         .set_layer_param = set_layer_param,
         .bind_shared_record = set_shared_buffer,
         .set_ext_flag = set_flag,

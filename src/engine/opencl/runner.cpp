@@ -9,14 +9,35 @@
 namespace nyxe::engine {
 namespace {
 
-std::uint32_t create(KelN_Net**, KelN_Net& net, const CreateArguments&) {
+std::unique_ptr<GpuNet> open_gpu(KelN_Net& net, std::uint32_t& result) {
     std::unique_ptr<GpuNet> gpu = GpuNet::create();
-    if (gpu == nullptr) return KELN_FAIL(kNetNoGpu, "Error: no GPU can run networks here.");
-    if (!gpu->upload_constants(net)) return KELN_FAIL(kNetTooSmall, "Error: the GPU has no room for the weights.");
+    if (gpu == nullptr) {
+        result = KELN_FAIL(kNetNoGpu, "Error: no GPU can run networks here.");
+    } else if (!gpu->upload_constants(net)) {
+        result = KELN_FAIL(kNetTooSmall, "Error: the GPU has no room for the weights.");
+        gpu = nullptr;
+    }
+    return gpu;
+}
+
+std::uint32_t connect_gpu(KelN_Net& net, std::unique_ptr<GpuNet> gpu) {
     if (KelN_NetExtension* more = extension(net); more != nullptr && more->level != 0) more->shared_record = nullptr;
     const std::uint32_t result = connect(net, opencl_runner(), gpu->device);
     if (result == kNetOk) static_cast<void>(gpu.release()); // the net keeps it
     return result;
+}
+
+std::uint32_t create(KelN_Net**, KelN_Net& net, const CreateArguments&) {
+    std::uint32_t result = kNetOk;
+    std::unique_ptr<GpuNet> gpu = open_gpu(net, result);
+    return gpu != nullptr ? connect_gpu(net, std::move(gpu)) : result;
+}
+
+std::uint32_t create_alloc_workspace(KelN_Net**, KelN_Net& net) {
+    std::uint32_t result = kNetOk;
+    std::unique_ptr<GpuNet> gpu = open_gpu(net, result);
+    if (gpu == nullptr) return result;
+    return allocate_workspace(net) ? connect_gpu(net, std::move(gpu)) : std::uint32_t{kNetTooSmall};
 }
 
 std::uint32_t forward(KelN_Net* net, std::uint64_t argument) {
@@ -32,6 +53,13 @@ std::uint32_t release(KelN_Net& net) {
     const std::uint32_t result = disconnect(net);
     net.device = nullptr;
     return result;
+}
+
+void get_input_tensor(KelN_Net& net, std::uint32_t index, KelN_Tensor** out) {
+    if (KelN_Tensor* tensor = KelN_Net_GetInputTensor(net, KelN_Net_FindInput(net, index))) *out = tensor;
+}
+void get_output_tensor(KelN_Net& net, std::uint32_t index, KelN_Tensor** out) {
+    if (KelN_Tensor* tensor = KelN_Net_GetOutputTensor(net, KelN_Net_FindOutput(net, index))) *out = tensor;
 }
 
 // The record stays with the net, also where a layer cannot take part.
@@ -55,9 +83,13 @@ const KelN_RunnerOps& opencl_runner() {
         all.create = create;
         all.forward = forward;
         all.release = release;
+        all.create_alloc_workspace = create_alloc_workspace;
+        all.get_input_tensor = get_input_tensor;
+        all.get_output_tensor = get_output_tensor;
         all.bind_shared_record = bind_shared_record;
         all.sync_shared_record = sync_shared_record;
         all.set_ext_flag = KelN_Net_SetExtFlag;
+        all.select_io = KelN_Net_SelectIO;
         return all;
     }();
     return table;

@@ -76,6 +76,24 @@ TEST(GpuNets, LeaveNothingBehindInAHundredRounds) {
     }
 }
 
+TEST(GpuNets, AllocateTheirWorkspaceWhenAsked) {
+    const int before = opencl_probe::objects();
+    Model model = small_net();
+    const auto size = [](const auto& bytes) { return static_cast<std::uint32_t>(bytes.size()); };
+    KelN_Net* net = nullptr;
+    ASSERT_EQ(qubo_create_net_alloc(&net, model.image.data(), size(model.image), model.weights.data(),
+                                    size(model.weights), nullptr),
+              kNetOk);
+    EXPECT_EQ(qubo_query_model(net, kCapability2), 1u);
+    EXPECT_EQ(qubo_query_model(net, kRunnerWorkspace), header(model).workspace_size);
+    Feed given;
+    qubo_set_input_data(net, 0, given.input.data());
+    qubo_set_output_data(net, 0, given.output.data());
+    EXPECT_EQ(qubo_net_run(net, 0), kNetOk);
+    EXPECT_EQ(qubo_net_destroy(net), kNetOk);
+    EXPECT_EQ(opencl_probe::objects(), before);
+}
+
 // A phone's GPU also draws its screen.
 TEST(GpuNets, LetOthersGoFirst) {
     using ocl::OclEnv, ocl::Priority;
@@ -345,16 +363,68 @@ TEST(GpuNets, ShowTheirTensorsInTextFiles) {
             Feed run;
             ASSERT_EQ(run(net), kNetOk);
             EXPECT_EQ(dumped(net, LayerCall{*net.get(), net->element(net->middle, 0)}.constant(0)), weights);
-            const KelN_Tensor* output = KelN_Net_GetOutputTensor(*net.get(), KelN_Net_FindOutput(*net.get(), 0));
+            KelN_Tensor* output = nullptr;
+            qubo_get_output_tensor(net.get(), 0, &output);
             EXPECT_EQ(dumped(net, *output), run.output);
         }
     unsetenv("NYXE_TENSOR_IMAGES");
     fs::remove_all(folder);
 }
 
-TEST(GpuNets, TakeAnArgumentThatAsksForNothing) {
+TEST(GpuNets, RunOnlyWhatTheSelectedOutputsNeed) {
+    const Shape small{1, 2, 3, 4, 1}, large{1, 2, 6, 8, 1};
+    NetWriter writer(kRunnerOpenCl);
+    const std::uint32_t from = writer.input({large});
+    for (const KelN_OpType type : {KelN_OpType::ReLU, KelN_OpType::Sigmoid}) {
+        const std::uint32_t to = writer.tensor();
+        writer.layer(type, {&from, 1}, {&to, 1});
+        writer.output(to);
+    }
+    LoadedNet net(writer.finish());
+    ASSERT_EQ(net.create(), kNetOk);
+    const std::vector<float> in(96, 2);
+    std::vector<float> out[2];
+    const auto run = [&](const Shape& shape) {
+        qubo_set_input_shape5d(net.get(), 0, shape.data());
+        qubo_set_input_data(net.get(), 0, in.data());
+        for (std::uint32_t i = 0; i < 2; ++i) {
+            out[i].assign(96, -1);
+            qubo_set_output_data(net.get(), i, out[i].data());
+        }
+        EXPECT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+    };
+    const auto written = [&](int i) {
+        return std::count_if(out[i].begin(), out[i].end(), [](float v) { return v > 0; });
+    };
+    const auto select = [&](std::uint32_t output) {
+        const std::uint32_t input = 0;
+        EXPECT_EQ(net->runner->select_io(*net.get(), &input, 1, &output, 1), kNetOk);
+    };
+    select(1);
+    run(small);
+    EXPECT_EQ(written(0), 0);
+    EXPECT_EQ(written(1), 24);
+    select(0);
+    run(small);
+    EXPECT_EQ(written(0), 24) << "the shape changed while this output was not asked for";
+    EXPECT_EQ(written(1), 0);
+    ASSERT_EQ(KelN_Net_ResetSelection(*net.get()), kNetOk);
+    run(large);
+    EXPECT_EQ(written(0), 96);
+    EXPECT_EQ(written(1), 96);
+}
+
+TEST(GpuNets, ShareTheirTensorsWithTheCallersOwnWork) {
     LoadedNet net(small_net());
     ASSERT_EQ(net.create(), kNetOk);
+    KelN_Tensor* tensor = nullptr;
+    qubo_get_input_tensor(net.get(), 1, &tensor);
+    EXPECT_EQ(tensor, nullptr) << "there is one input";
+    qubo_get_input_tensor(net.get(), 0, &tensor);
+    ASSERT_NE(tensor, nullptr);
+    EXPECT_EQ(tensor->shape[kH], kSide);
+    EXPECT_NE(tensor->bound, 0u);
+
     Feed run;
     ASSERT_EQ(run(net), kNetOk);
     const std::vector<float> expected = run.output;
