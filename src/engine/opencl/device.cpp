@@ -21,8 +21,8 @@ struct EnvironmentOf {
 };
 
 // Environments that other writers choose too.
-constexpr EnvironmentOf kOthers[] = {
-    {Op::Conv, 312}, {Op::Conv, 640}, {Op::Scale, 701}, {Op::Scale, 823}, {Op::Op24, 823}};
+constexpr EnvironmentOf kOthers[] = {{Op::Conv, 312},  {Op::Conv, 640},  {Op::Conv3D, 453},
+                                     {Op::Scale, 701}, {Op::Scale, 823}, {Op::Op24, 823}};
 
 constexpr std::uint32_t kConvolution = 123, kTransformedConvolution = 312, kConvolutionByInput = 640;
 // Writers choose them for layers that they found to have nothing to do.

@@ -148,6 +148,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(447, prepare<"resampling">, gpu::run_upsample_3d),
     row(448, prepare_convolution<KelN_Conv3DLayer>, gpu::run_convolution_3d),
     row(450, prepare<"arrangement">, gpu::run_expand),
+    row(453, prepare_convolution<KelN_Conv3DLayer>, gpu::run_convolution_3d),
     row(462, prepare<"elementwise">, gpu::run_equal_select),
     row(469, prepare<"elementwise">, gpu::run_hard_swish),
     row(609, prepare<"camera">, gpu::run_nv21_to_rgb),

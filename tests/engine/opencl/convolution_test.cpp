@@ -183,6 +183,9 @@ Case solid(const std::string& name, int pad = 0, std::uint32_t border = 0, float
 std::vector<Case> solids() {
     std::vector<Case> all = {solid("conv3d_k1x1x1_s2x2x2_d1x1x1"), solid("conv3d_k3x3x3_s1x1x1_d1x1x1", 1),
                              solid("conv3d_k3x3x3_s1x1x1_d2x2x2", 2), solid("conv3d_k3x3x3_s2x2x2_d1x1x1", 1)};
+    all.push_back(solid("conv3d_k3x3x3_s1x1x1_d1x1x1", 1));
+    all.back().name = "winograd3d_4x4_3x3"; // other writers ask for it
+    all.back().layer.by(453);
     const char* borders[] = {"padding3d_constant", "padding3d_replicate", "padding3d_reflect", "padding3d_symmetric"};
     for (std::uint32_t border = 0; border < 4; ++border) {
         all.push_back(solid("conv3d_k3x3x3_s1x1x1_d1x1x1", 2, border, 0.5f));
