@@ -73,6 +73,8 @@ public:
 
 } // namespace
 
+int getVPUVersion() { return 1; }
+
 VpuStream* VpuStream::createInstance() { return platform::vpu_fault().strikes() ? nullptr : new Stream; }
 
 namespace platform {

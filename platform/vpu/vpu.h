@@ -31,6 +31,9 @@ struct KelN_VpuRequestOptions {
 };
 static_assert(offsetof(KelN_VpuRequestOptions, reserved5) == 24);
 
+// The library's version. Chip makers do not say in which numbers.
+int getVPUVersion();
+
 class VpuAlgorithm;
 
 class VpuRequest {

@@ -24,21 +24,18 @@ bool KelN_Vpu_CheckLibs() { return (exists(kVpu[0]) || exists(kVpu[1])) && (exis
 
 class Loaded {
 public:
-    Loaded() {
-        if (!KelN_Vpu_CheckLibs() || !KelN_Vpu_LoadLibs()) return;
-        entries_.client = entries_.mt_ion_open("kel_mtk");
-        if (entries_.client <= 0) KELN_LOG("Error: ION gives no client.");
-    }
+    explicit Loaded(std::uint32_t more) : ready_(KelN_Vpu_CheckLibs() && load() && resolve(more)) {}
     ~Loaded() {
-        if (ready()) entries_.ion_close(entries_.client);
+        if (entries.client > 0) entries.ion_close(entries.client);
         for (void* library : {vpu_, mtk_ion_, ion_})
             if (library != nullptr) dlclose(library);
     }
     Loaded(const Loaded&) = delete;
     Loaded& operator=(const Loaded&) = delete;
 
-    bool ready() const { return entries_.client > 0; }
-    const VpuLibraries& entries() const { return entries_; }
+    bool ready() const { return ready_; }
+
+    VpuLibraries entries = {};
 
 private:
     static void* open(const char* const (&paths)[2]) {
@@ -46,40 +43,53 @@ private:
         return library != nullptr ? library : dlopen(paths[1], RTLD_NOW);
     }
 
-    bool KelN_Vpu_LoadLibs() {
+    bool load() {
         vpu_ = open(kVpu);
         mtk_ion_ = open(kMtkIon);
         ion_ = dlopen("libion.so", RTLD_NOW);
-        if (vpu_ == nullptr || mtk_ion_ == nullptr || ion_ == nullptr)
-            return KELN_LOG("Error: the VPU's libraries cannot be loaded: %s", dlerror()), false;
-        return resolve(vpu_, "_ZN9VpuStream14createInstanceEv", entries_.create_stream) &&
-               resolve(ion_, "ion_close", entries_.ion_close) && resolve(ion_, "ion_share", entries_.ion_share) &&
-               resolve(ion_, "ion_free", entries_.ion_free) &&
-               resolve(mtk_ion_, "ion_alloc_mm", entries_.ion_alloc_mm) &&
-               resolve(mtk_ion_, "ion_mmap", entries_.ion_mmap) &&
-               resolve(mtk_ion_, "ion_munmap", entries_.ion_munmap) &&
-               resolve(mtk_ion_, "ion_share_close", entries_.ion_share_close) &&
-               resolve(mtk_ion_, "mt_ion_open", entries_.mt_ion_open) &&
-               resolve(mtk_ion_, "ion_custom_ioctl", entries_.ion_custom_ioctl);
+        if (vpu_ != nullptr && mtk_ion_ != nullptr && ion_ != nullptr) return true;
+        return KELN_LOG("Error: the VPU's libraries cannot be loaded: %s", dlerror()), false;
     }
 
-    template <class Function> static bool resolve(void* library, const char* name, Function& entry) {
-        entry = reinterpret_cast<Function>(dlsym(library, name));
-        if (entry == nullptr) KELN_LOG("Error: the VPU's libraries lack %s.", name);
-        return entry != nullptr;
+    bool resolve(std::uint32_t more) {
+        return entry(vpu_, "_ZN9VpuStream14createInstanceEv", entries.create_stream) &&
+               ((more & kVpuWithVersion) == 0 || entry(vpu_, "_Z13getVPUVersionv", entries.version)) &&
+               entry(ion_, "ion_close", entries.ion_close) && entry(ion_, "ion_share", entries.ion_share) &&
+               entry(ion_, "ion_free", entries.ion_free) && entry(mtk_ion_, "ion_alloc_mm", entries.ion_alloc_mm) &&
+               entry(mtk_ion_, "ion_mmap", entries.ion_mmap) && entry(mtk_ion_, "ion_munmap", entries.ion_munmap) &&
+               entry(mtk_ion_, "ion_share_close", entries.ion_share_close) &&
+               entry(mtk_ion_, "mt_ion_open", entries.mt_ion_open) &&
+               entry(mtk_ion_, "ion_custom_ioctl", entries.ion_custom_ioctl);
+    }
+
+    template <class Function> static bool entry(void* library, const char* name, Function& function) {
+        function = reinterpret_cast<Function>(dlsym(library, name));
+        if (function == nullptr) KELN_LOG("Error: the VPU's libraries lack %s.", name);
+        return function != nullptr;
     }
 
     void* vpu_ = nullptr;
     void* mtk_ion_ = nullptr;
     void* ion_ = nullptr;
-    VpuLibraries entries_ = {};
+    const bool ready_;
 };
 
 } // namespace
 
+std::shared_ptr<const VpuLibraries> KelN_Vpu_LoadLibs(std::uint32_t more) {
+    const auto loaded = std::make_shared<Loaded>(more);
+    return loaded->ready() ? std::shared_ptr<const VpuLibraries>(loaded, &loaded->entries) : nullptr;
+}
+
 const VpuLibraries* vpu_libraries() {
-    static const Loaded loaded;
-    return loaded.ready() ? &loaded.entries() : nullptr;
+    static Loaded loaded(0);
+    static const bool open = [] {
+        if (!loaded.ready()) return false;
+        loaded.entries.client = loaded.entries.mt_ion_open("kel_mtk");
+        if (loaded.entries.client <= 0) KELN_LOG("Error: ION gives no client.");
+        return loaded.entries.client > 0;
+    }();
+    return open ? &loaded.entries : nullptr;
 }
 
 } // namespace nyxe::engine

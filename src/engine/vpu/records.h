@@ -16,6 +16,7 @@ inline constexpr std::uint32_t kVpuMostBuffers = 8; // of inputs, and as many of
 
 enum KelN_VpuPort : std::uint32_t {
     kVpuNet = 0, // and the two after it
+    kVpuExtra = 3,
     kVpuRecord = 5,
     kVpuInputs = 6,
     kVpuOutputs = 14
@@ -41,7 +42,7 @@ static_assert(sizeof(KelN_VpuLoadParam) == 80);
 struct KelN_VpuRunRecord {
     KelN_VpuNetRefs net;
     KelN_VpuBufferRef inputs[kVpuMostBuffers], outputs[kVpuMostBuffers];
-    KelN_VpuBufferRef reserved;
+    KelN_VpuBufferRef extra; // no net of ours has one
     std::uint32_t input_count = 0, output_count = 0;
     std::uint32_t result = kNetNoVpu; // until the algorithm writes another
     std::uint32_t reserved2 = 0;

@@ -39,6 +39,7 @@ bool KelN_Vpu_Load(const KelN_VpuLoadParam& param) {
 bool KelN_Vpu_Run(const KelN_VpuRunRecord& record) {
     VpuConversation vpu(kVpuForward);
     vpu.attach(kVpuNet, record.net);
+    vpu.attach(kVpuExtra, std::array{record.extra});
     vpu.attach(kVpuRecord, std::array{reference(&record)});
     vpu.attach(kVpuInputs, std::span(record.inputs, record.input_count));
     vpu.attach(kVpuOutputs, std::span(record.outputs, record.output_count));
@@ -82,6 +83,8 @@ std::uint32_t run(KelN_Net& net, KelN_VpuRunRecord& record) {
     return KELN_FAIL(record.result != kNetOk ? record.result : kNetNoVpu, "Error: the VPU did not run the net.");
 }
 
+constexpr std::uint32_t kRunRecord = 1; // marks its memory
+
 struct IonFree {
     void operator()(void* buffer) const { KelN_Vpu_IonFree(buffer); }
 };
@@ -89,7 +92,7 @@ struct IonFree {
 std::uint32_t forward(KelN_Net* net, std::uint64_t) {
     if (net->inputs.count > kVpuMostBuffers || net->outputs.count > kVpuMostBuffers)
         return KELN_FAIL(kNetNoVpu, "Error: the VPU takes no more than %u inputs and outputs.", kVpuMostBuffers);
-    const std::unique_ptr<void, IonFree> shared(KelN_Vpu_IonAlloc(sizeof(KelN_VpuRunRecord)));
+    const std::unique_ptr<void, IonFree> shared(KelN_Vpu_IonAlloc(sizeof(KelN_VpuRunRecord), kRunRecord));
     return shared != nullptr ? run(*net, *new (shared.get()) KelN_VpuRunRecord) : std::uint32_t{kNetTooSmall};
 }
 
@@ -106,6 +109,7 @@ const KelN_RunnerOps& vpu_runner() {
         all.create = create;
         all.forward = forward;
         all.release = release;
+        all.create_alloc_workspace = [](KelN_Net**, KelN_Net&) { return std::uint32_t{kNetUnsupported}; };
         // Only the VPU infers the shapes of its nets.
         all.get_output_shape = [](KelN_Net&, std::uint32_t, std::uint32_t*, std::uint32_t) { return std::uint32_t{0}; };
         return all;

@@ -2,10 +2,12 @@
 #include "engine/vpu/vpu_net.h"
 
 #include <cmath>
+#include <thread>
 
 #include "engine/core/runner.h"
 #include "engine/foreign_image.h"
 #include "engine/one_layer.h"
+#include "engine/vpu/libraries.h"
 #include "ion_mtk/ion_mtk_test.h"
 
 namespace nyxe::engine::testing {
@@ -122,7 +124,10 @@ TEST_F(VpuTest, AnswersAsOtherRunnersDo) {
     ASSERT_EQ(net.result, kNetOk);
     const KelN_RunnerOps& runner = *net.get()->runner;
     EXPECT_EQ(runner.get_output_scale(*net.get(), 5), 1.f);
+    EXPECT_EQ(runner.get_input_shape(*net.get(), 0, nullptr, 0), 4u);
     EXPECT_EQ(runner.get_output_shape(*net.get(), 0, nullptr, 0), 0u) << "which only the VPU knows";
+    EXPECT_EQ(qubo_query_model(net.get(), kRunnerWorkspace), net.get()->workspace_size);
+    EXPECT_EQ(qubo_query_model(net.get(), 0x80000003), 0u);
 }
 
 // On a phone, a buffer that is missing here holds what it held before, now and then.
@@ -163,6 +168,51 @@ TEST_F(VpuTest, MemoryIsKnownByItsAddressUntilItIsFreed) {
     EXPECT_EQ(KelN_Vpu_IonShareFd(first), 0u);
     KelN_Vpu_IonFree(first); // again
     EXPECT_NE(shared(100), nullptr);
+}
+
+TEST_F(VpuTest, MemoryIsKnownByEveryAddressInIt) {
+    std::uint8_t* marked = static_cast<std::uint8_t*>(KelN_Vpu_IonAlloc(100, 1));
+    const SharedMemory other = shared(100);
+    const std::uint64_t start = KelN_Vpu_IonShareFd(marked);
+    EXPECT_EQ(KelN_Vpu_IonTag(marked + 99), 1u);
+    EXPECT_EQ(KelN_Vpu_IonTag(other.get()), 0u);
+    EXPECT_EQ(KelN_Vpu_IonToDeviceAddress(marked + 10), start + 10);
+    EXPECT_EQ(KelN_Vpu_IonToHostAddress(start + 10), marked + 10);
+    EXPECT_EQ(KelN_Vpu_IonToDeviceAddress(marked + 100), 0u) << "behind the end";
+    EXPECT_EQ(KelN_Vpu_IonToHostAddress(start + 5000), nullptr);
+    KelN_Vpu_IonFree(marked);
+    EXPECT_EQ(KelN_Vpu_IonTag(marked), 0u);
+    EXPECT_EQ(KelN_Vpu_IonToDeviceAddress(nullptr), 0u);
+}
+
+TEST_F(VpuTest, ManyThreadsShareIon) {
+    std::vector<std::thread> threads;
+    for (std::uint32_t thread = 0; thread < 4; ++thread)
+        threads.emplace_back([=] {
+            for (std::uint32_t round = 0; round < 200; ++round) {
+                const std::uint32_t size = 300 + thread;
+                auto* memory = static_cast<std::uint8_t*>(KelN_Vpu_IonAlloc(size, thread));
+                ASSERT_NE(memory, nullptr);
+                EXPECT_EQ(KelN_Vpu_IonSize(memory), size);
+                EXPECT_EQ(KelN_Vpu_IonTag(memory + 299), thread);
+                EXPECT_TRUE(KelN_Vpu_IonFlush(memory));
+                KelN_Vpu_IonBarrier();
+                KelN_Vpu_IonFree(memory);
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    platform::take_ion_syncs();
+}
+
+TEST_F(VpuTest, LibrariesAreThereForOthersToo) {
+    const std::shared_ptr<const VpuLibraries> plain = KelN_Vpu_LoadLibs(0), more = KelN_Vpu_LoadLibs(kVpuWithVersion);
+    ASSERT_TRUE(plain != nullptr && more != nullptr);
+    EXPECT_EQ(plain->version, nullptr);
+    EXPECT_EQ(more->version(), getVPUVersion());
+    const int client = KelN_Vpu_OpenIonClient();
+    EXPECT_GT(client, 0);
+    EXPECT_EQ(KelN_Vpu_CloseIonClient(client), 0);
+    EXPECT_NE(KelN_Vpu_CloseIonClient(client), 0) << "it is closed";
 }
 
 // Another process, because the libraries are looked for once.
