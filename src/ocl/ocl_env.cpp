@@ -111,6 +111,7 @@ OclEnv::~OclEnv() {
     };
     for (cl_command_queue queue : queues_)
         if (queue != nullptr) check("clFinish", api_->clFinish(queue));
+    if (timed_queue_ != nullptr) check("clReleaseCommandQueue", api_->clReleaseCommandQueue(timed_queue_));
     for (const auto& [name, kernel] : kernels_) check("clReleaseKernel", api_->clReleaseKernel(kernel));
     for (const auto& [name, program] : programs_) check("clReleaseProgram", api_->clReleaseProgram(program));
     for (cl_command_queue queue : queues_)
@@ -190,17 +191,21 @@ void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_sta
         return;
     }
     if (global.x <= 0 || global.y <= 0 || global.z <= 0) return;
-    if (device_.vendor == Vendor::kPocl && (global.y > 1 || global.z > 1)) local = row_group(global);
+    if (timing_ && local.measured) note_choices(kernel, global);
+    const bool free = !local.measured || local.x == 0;
+    if (device_.vendor == Vendor::kPocl && (global.y > 1 || global.z > 1) && free) local = row_group(global);
     const auto sizes = [](WorkSize size) {
         return std::array{static_cast<std::size_t>(size.x), static_cast<std::size_t>(size.y),
                           static_cast<std::size_t>(size.z)};
     };
     const std::array<std::size_t, 3> global_size = sizes(global), local_size = sizes(local);
+    cl_event done = nullptr;
     const auto launch = [&](const std::size_t* group) {
         return api_->clEnqueueNDRangeKernel(queue(), kernel, global.z > 1 ? 3 : 2, nullptr, global_size.data(), group,
-                                            0, nullptr, nullptr);
+                                            0, nullptr, timing_ ? &done : nullptr);
     };
     const bool grouped = takes_local_size(kernel, global, local);
+    if (timing_ && !free && !grouped) taken_.refused = true;
     cl_int status = launch(grouped ? local_size.data() : nullptr);
     if (grouped && status == CL_INVALID_WORK_GROUP_SIZE) {
         device_.uneven_groups = false; // this driver doesn't take what others of its maker do
@@ -212,6 +217,7 @@ void OclEnv::enqueue(cl_kernel kernel, const char* launcher, cl_int argument_sta
     }
     status = api_->clFlush(queue());
     if (status != CL_SUCCESS) report("clFlush", status);
+    if (done != nullptr) add_time(done);
 }
 
 } // namespace nyxe::ocl

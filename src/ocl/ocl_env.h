@@ -20,8 +20,18 @@ struct WorkSize {
     int x;
     int y = 1;
     int z = 1;
+    bool measured = false; // a local size that was the fastest: no rule of thumb takes its place
 };
 constexpr WorkSize kAnyLocalSize = {0, 0, 0};
+
+// What kernels took while they were timed. Those that were launched with a measured size say what others they could
+// have.
+struct KernelTiming {
+    std::uint64_t nanoseconds = 0;
+    WorkSize global = {0, 0, 0}; // the largest, along each side
+    int largest_group = 0;       // that all of them take; 0: there were none
+    bool refused = false;        // one could not have the size, and got the driver's choice
+};
 
 // Work of low priority leaves the GPU to others, the screen above all, where the driver lets it.
 enum class Priority { kNormal, kLow };
@@ -69,6 +79,10 @@ public:
     // Waits for everything that was enqueued.
     void finish();
 
+    // In between, every kernel is waited for and timed by the device's own clock.
+    void start_timing();
+    KernelTiming stop_timing();
+
     // Logs a failure under the name of its operation and keeps the first one.
     void report(const char* operation, cl_int status);
     cl_int status() const { return status_; }
@@ -78,7 +92,7 @@ public:
     const Api& api() const { return *api_; }
     const Device& device() const { return device_; }
     cl_context context() const { return context_; }
-    cl_command_queue queue() const { return queues_[chosen_]; }
+    cl_command_queue queue() const { return timing_ ? timed_queue_ : queues_[chosen_]; }
 
 private:
     OclEnv() = default;
@@ -92,6 +106,8 @@ private:
     std::size_t largest_group(cl_kernel kernel) const;
     bool takes_local_size(cl_kernel kernel, WorkSize global, WorkSize local) const;
     void enqueue(cl_kernel kernel, const char* launcher, cl_int argument_status, WorkSize global, WorkSize local);
+    void note_choices(cl_kernel kernel, WorkSize global);
+    void add_time(cl_event event);
     cl_int set_argument(cl_kernel kernel, cl_uint index, const OclMem& memory);
     template <class Value> cl_int set_argument(cl_kernel kernel, cl_uint index, const Value& value) {
         return api_->clSetKernelArg(kernel, index, sizeof(value), &value);
@@ -103,6 +119,9 @@ private:
     cl_context context_ = nullptr;
     std::array<cl_command_queue, 2> queues_ = {}; // the second one once it is chosen
     int chosen_ = 0;
+    cl_command_queue timed_queue_ = nullptr; // once it was needed: a clock costs others time
+    bool timing_ = false;
+    KernelTiming taken_;
     std::map<std::string, cl_program> programs_;
     std::unordered_map<std::string, cl_kernel> kernels_;
     cl_int status_ = CL_SUCCESS;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "ocl/fastest_group.h"
 #include "ocl/ocl_env.h"
 #include "ocl/ocl_mem.h"
 #include "plexo/kernel_records.h"
@@ -75,6 +76,38 @@ TEST(Launch, KeepsTheFirstFailureAndDoesNothingAfterIt) {
     EXPECT_EQ(env->status(), CL_INVALID_KERNEL_NAME);
     EXPECT_FALSE(OclMem::OclMemCreate(*env, 4, 4, Elem::kI16));
     EXPECT_EQ(env->status(), CL_INVALID_KERNEL_NAME);
+}
+
+// A device whose items like to be eight in a row and two above each other.
+TEST(Launch, FindsTheFastestGroup) {
+    struct Device {
+        WorkSize global;
+        int largest;
+        std::uint64_t usual; // nanoseconds
+        WorkSize best;
+    };
+    for (const Device& device : {Device{{64, 16, 4}, 256, 1000, {8, 2, 1}}, Device{{64, 16, 4}, 8, 1000, {4, 2, 1}},
+                                 Device{{5, 16, 4}, 256, 1000, {4, 2, 1}}, Device{{64, 16, 4}, 256, 50, {0, 0, 0}}}) {
+        const auto distance = [](int side, int wanted) {
+            return static_cast<std::uint64_t>(std::max(side, wanted) / std::min(side, wanted) - 1);
+        };
+        const std::optional<WorkSize> found = fastest_group([&](WorkSize size) {
+            KernelTiming taken{device.usual, device.global, device.largest};
+            if (size.x > 0)
+                taken.nanoseconds =
+                    100 + distance(size.x, 8) * 10 + distance(size.y, 2) * 11 + distance(size.z, 1) * 12;
+            EXPECT_TRUE(size.measured);
+            EXPECT_LE(size.x * size.y * size.z, device.largest);
+            taken.refused = size.x == 16; // as fast as the usual choice, which it got
+            return std::optional(taken);
+        });
+        ASSERT_TRUE(found);
+        EXPECT_TRUE(found->x == device.best.x && found->y == device.best.y && found->z == device.best.z)
+            << found->x << ' ' << found->y << ' ' << found->z;
+    }
+    EXPECT_FALSE(fastest_group([](WorkSize size) {
+        return size.x < 4 ? std::optional(KernelTiming{1000, {64, 1, 1}, 64}) : std::nullopt;
+    })) << "a run failed";
 }
 
 } // namespace

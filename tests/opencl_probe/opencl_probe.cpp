@@ -198,6 +198,10 @@ PASS(clEnqueueMarkerWithWaitList, (cl_command_queue queue, cl_uint waits, const 
 PASS(clEnqueueBarrierWithWaitList, (cl_command_queue queue, cl_uint waits, const cl_event* wait, cl_event* event),
      (queue, waits, wait, event))
 
+PASS(clWaitForEvents, (cl_uint count, const cl_event* events), (count, events))
+PASS(clGetEventProfilingInfo, (cl_event event, cl_profiling_info what, size_t size, void* value, size_t* needed),
+     (event, what, size, value, needed))
+
 PASS_ALWAYS(clReleaseEvent, (cl_event event), (event))
 PASS_ALWAYS(clFinish, (cl_command_queue queue), (queue))
 PASS_RELEASE(clReleaseContext, cl_context)

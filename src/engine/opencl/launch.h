@@ -10,6 +10,7 @@
 
 #include "engine/core/log.h"
 #include "engine/opencl/gpu_net.h"
+#include "engine/opencl/work_size.h"
 
 namespace nyxe::engine {
 
@@ -69,7 +70,8 @@ std::uint32_t launch(const OperatorCall& call, const char* kernel, ocl::WorkSize
     const std::string name = kernel_name(call, kernel);
     std::apply(
         [&](const auto&... each) {
-            gpu.env().launch(name, kernel, size, ocl::WorkSize{group, 1, 1}, each...);
+            gpu.env().launch(name, kernel, size, group > 0 ? ocl::WorkSize{group, 1, 1} : local_size(call, size),
+                             each...);
         },
         std::tuple_cat(launching::arguments(call, values)...));
     return gpu.env().failed() ? kNetNotLoaded : kNetOk;

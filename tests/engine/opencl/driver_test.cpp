@@ -15,6 +15,8 @@
 #include "engine/layers/elementwise.h"
 #include "engine/one_layer.h"
 #include "engine/opencl/dump.h"
+#include "engine/opencl/long_image.h"
+#include "engine/opencl/work_size.h"
 #include "ocl/ocl_env.h"
 #include "opencl_probe/opencl_probe.h"
 
@@ -369,6 +371,47 @@ TEST(GpuNets, ShowTheirTensorsInTextFiles) {
         }
     unsetenv("NYXE_TENSOR_IMAGES");
     fs::remove_all(folder);
+}
+
+TEST(GpuNets, KeepTheWorkGroupsThatWereFastest) {
+    const Model model = small_net();
+    Feed run;
+    {
+        LoadedNet net(model);
+        ASSERT_EQ(net.create(), kNetOk);
+        ASSERT_EQ(run(net), kNetOk);
+    }
+    const std::vector<float> expected = run.output;
+    const int before = opencl_probe::objects();
+    const auto size_of_groups = [](LoadedNet& net, std::uint32_t layer) {
+        return local_size(LayerCall{*net.get(), net->element(net->middle, layer)}, {64, 64, 64});
+    };
+    for (const bool in_long : {false, true}) {
+        const Model own = in_long ? in_long_form(model) : model;
+        LoadedNet net(own);
+        ASSERT_EQ(net.create(), kNetOk);
+        EXPECT_FALSE(size_of_groups(net, 0).measured);
+        ASSERT_EQ(qubo_ocl_tune(*net.get()), kNetOk);
+        const ocl::WorkSize chosen = size_of_groups(net, 0);
+        for (const int call : {5, 50, 100, 200}) { // of the driver
+            opencl_probe::fail_call(call);
+            EXPECT_NE(qubo_ocl_tune(*net.get()), kNetOk);
+            opencl_probe::fail_call(0);
+        }
+        EXPECT_TRUE(chosen.measured && size_of_groups(net, 1).measured);
+        EXPECT_EQ(run(net), kNetOk);
+        EXPECT_EQ(run.output, expected);
+
+        const auto* image = reinterpret_cast<const std::uint8_t*>(net.get());
+        ASSERT_EQ(net.release(), kNetOk);
+        LoadedNet stored(Model{{image, image + own.image.size()}, own.weights});
+        ASSERT_EQ(stored.create(), kNetOk);
+        const ocl::WorkSize kept = size_of_groups(stored, 0);
+        EXPECT_TRUE(kept.measured && kept.x == chosen.x && kept.y == chosen.y && kept.z == chosen.z);
+        EXPECT_EQ(run(stored), kNetOk);
+        EXPECT_EQ(run.output, expected);
+    }
+    EXPECT_EQ(opencl_probe::objects(), before);
 }
 
 TEST(GpuNets, RunOnlyWhatTheSelectedOutputsNeed) {
