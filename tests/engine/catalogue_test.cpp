@@ -21,12 +21,18 @@ TEST(Catalogue, HasAllPartsOfEveryOperator) {
         const auto there = [](std::uint32_t id) {
             return id == 0 || (environment(id) != nullptr && environment(id)->run != nullptr);
         };
-        const bool runs = processor + wide + deep + gpu != 0;
-        EXPECT_TRUE(layer.rules != nullptr || !runs) << layer.name << " has no shape rule in layers/";
+        EXPECT_NE(layer.rules, nullptr) << layer.name << " has no shape rule in layers/";
         for (const std::uint32_t id : {processor, wide, deep})
             EXPECT_TRUE(there(id)) << layer.name << " lacks its environment " << id << " in cpu/";
         EXPECT_TRUE(there(gpu)) << layer.name << " lacks its environment " << gpu << " in opencl/operators.cpp";
     }
+}
+
+TEST(Catalogue, SaysWhichLayersToolsPrepare) {
+    const auto prepared = [](const KelN_LayerClass& layer) { return prepare_code(layer.type) == 1; };
+    EXPECT_EQ(std::ranges::count_if(all_layer_classes(), prepared), 10);
+    EXPECT_EQ(prepare_code(KelN_OpType::ReLU), 1u);
+    EXPECT_EQ(prepare_code(KelN_OpType::Sigmoid), 0u);
 }
 
 TEST(Catalogue, HasAnOperatorForEveryEnvironment) {

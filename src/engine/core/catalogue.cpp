@@ -126,6 +126,13 @@ const KelN_LayerClass* find_layer_class(KelN_OpType type) {
     return code < kOperators ? catalogue().by_operator[code] : nullptr;
 }
 
+std::uint32_t prepare_code(KelN_OpType type) {
+    using Op = KelN_OpType;
+    constexpr Op kPrepared[] = {Op::ReLU, Op::Flatten, Op::Reshape, Op::Copy,  Op::PReLU,
+                                Op::Op24, Op::Scale,   Op::Op30,    Op::ReLU6, Op::Op109};
+    return std::ranges::count(kPrepared, type) != 0;
+}
+
 std::span<const KelN_LayerClass> all_layer_classes() { return catalogue().layers; }
 std::span<const ClassRecord> all_classes() { return catalogue().classes; }
 

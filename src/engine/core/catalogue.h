@@ -56,6 +56,8 @@ const KelN_MemPlannerClass* find_planner_class(KelN_Net& net);
 
 // The class of an operator's layers; null when there is none.
 const KelN_LayerClass* find_layer_class(KelN_OpType type);
+// What the format's tables say of these layers for tools that prepare nets: 1 or 0. The engine never asks.
+std::uint32_t prepare_code(KelN_OpType type);
 // Those of all operators.
 std::span<const KelN_LayerClass> all_layer_classes();
 // Everything that a class word can lead to.
