@@ -14,6 +14,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -146,6 +147,12 @@ public:
         return *this;
     }
 
+    // The same, and what else another writer would do to the image.
+    OneLayer& written(std::function<Model(Model)> by_another) {
+        writer_ = std::move(by_another);
+        return *this;
+    }
+
     // The code of the create, shape inference or run that failed. Throws when the writer refuses the layer.
     std::uint32_t run_code() {
         std::vector<std::vector<std::uint8_t>> results;
@@ -214,6 +221,7 @@ private:
             KelN_Net& net = header(model);
             net.at<std::uint32_t>(net.at<KelN_Layer>(net.element(net.middle, 0)).environment) = kIdBit | environment_;
         }
+        if (writer_ && runner_ == kRunnerOpenCl) model = writer_(std::move(model));
         return model;
     }
 
@@ -238,6 +246,7 @@ private:
     std::uint32_t runner_ = kRunnerCpu;
     bool half_ = false;
     std::uint32_t environment_ = 0;
+    std::function<Model(Model)> writer_;
     std::vector<TensorForm> outputs_;
     std::vector<Operand> inputs_, constants_;
     std::vector<std::uint8_t> parameters_;

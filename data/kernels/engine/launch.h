@@ -47,6 +47,7 @@ typedef struct {
     int height, width, stride_height, stride_width, top, left;
     int average;
     int counted_bottom, counted_right; // where windows end when averages count what lies outside; 0 when they don't
+    float border;                      // the value of what is counted there
 } Window;
 
 // The indexes of an element.

@@ -27,9 +27,11 @@ kernel void kernel_pooling(Source in, Shape in_shape, Target out, Shape out_shap
     if (window.average) {
         const LaneNumbers start = left + LANE_NUMBERS * window.stride_width;
         const bool all = window.counted_right != 0;
-        const LaneNumbers across = all ? min(start + window.width, (LaneNumbers)window.counted_right) - start
-                                       : min(start + window.width, (LaneNumbers)in_shape.width) - max(start, 0);
+        const LaneNumbers own = max(min(start + window.width, (LaneNumbers)in_shape.width) - max(start, 0), 0);
+        const LaneNumbers across = all ? min(start + window.width, (LaneNumbers)window.counted_right) - start : own;
         const int rows = all ? min(top + window.height, window.counted_bottom) - top : last - first;
+        if (all && window.border != 0)
+            result += window.border * GLUE(convert_float, LANES)(across * rows - own * max(last - first, 0));
         result /= GLUE(convert_float, LANES)(max(across, 1) * max(rows, 1));
     }
     if (!window.average && (out_shape.width - 1) * window.stride_width - window.left >= in_shape.width) {

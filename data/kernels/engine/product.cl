@@ -35,6 +35,17 @@ kernel void kernel_inner_product_axis_chw(Constants in, int length, Target out, 
     }
 }
 
+// Each place of the planes on its own.
+kernel void kernel_inner_product_axis_c(Source in, Shape in_shape, Target out, Shape out_shape, Constants weights,
+                                        Constants biases, Constants slopes, Activation activation) {
+    HERE;
+    const int channel = plane % out_shape.channels, first = plane / out_shape.channels * in_shape.channels;
+    Lanes sum = bias_of(biases, channel);
+    for (int c = 0; c < in_shape.channels; ++c)
+        sum = fma(load(in, in_shape, x, y, first + c), (Lanes)weights[(long)channel * in_shape.channels + c], sum);
+    store(out, out_shape, x, y, plane, activate(activation, slopes, channel, sum));
+}
+
 // Each row on its own.
 kernel void kernel_inner_product_axis_w(Source in, Shape in_shape, Target out, Shape out_shape, Weights weights,
                                         Constants biases, Constants slopes, Activation activation) {

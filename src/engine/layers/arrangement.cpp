@@ -106,7 +106,7 @@ std::uint32_t infer_concat(const LayerCall& call) {
     if (call.inputs() < 1 || call.outputs() != 1) return kNetInvalid;
     const auto& layer = call.layer<KelN_ConcatLayer>();
     if (layer.axis > 4) return kNetInvalid;
-    const bool joins_constant = call.inputs() == 1 || layer.joins_constant == 1;
+    const bool joins_constant = KelN_Concat_JoinsConstant(call);
     if (joins_constant && call.constants() == 0) return kNetInvalid;
     const bool deep = call.input().shape[kD] != 1;
     const std::uint32_t axis = deep ? KelN_AxisMap5D[layer.axis] : layer.axis;

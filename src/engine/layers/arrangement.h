@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "engine/core/records.h"
+#include "engine/core/operators.h"
 
 namespace nyxe::engine {
 
@@ -38,6 +38,11 @@ struct KelN_ConcatLayer {
 };
 static_assert(sizeof(KelN_ConcatLayer) == 116);
 
+// A single input is joined with a constant whatever the layer says; there is nothing else to join.
+inline bool KelN_Concat_JoinsConstant(const LayerCall& call) {
+    return call.inputs() == 1 || call.layer<KelN_ConcatLayer>().joins_constant == 1;
+}
+
 struct KelN_SliceLayer {
     KelN_Layer layer;
     std::uint32_t axis;
@@ -52,7 +57,9 @@ static_assert(sizeof(KelN_SliceLayer) == 160);
 struct KelN_ChannelShuffleLayer {
     KelN_Layer layer;
     std::int32_t groups;
-    std::uint32_t reserved[10];
+    std::uint32_t reserved[3];
+    std::int32_t gpu_groups; // where other writers put them in images for the GPU
+    std::uint32_t reserved2[6];
 };
 static_assert(sizeof(KelN_ChannelShuffleLayer) == 76);
 

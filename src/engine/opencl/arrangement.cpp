@@ -4,6 +4,7 @@
 #include "engine/layers/camera.h"
 #include "engine/layers/resampling.h"
 #include "engine/layers/rules.h"
+#include "engine/opencl/long_form.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine::gpu {
@@ -36,6 +37,7 @@ bool same_size(const KelN_Tensor& a, const KelN_Tensor& b) {
     };
     return size(a) == size(b);
 }
+
 std::uint32_t refuse_size() { return KELN_FAIL(kNetInvalid, "Error: a reshape changes the number of elements."); }
 
 // Output axis k takes the input's axis order[k]; the kernel wants it the other way round.
@@ -78,8 +80,10 @@ std::uint32_t run_reshape(const OperatorCall& call) {
     const KelN_Tensor& in = call.input();
     const KelN_Tensor& out = call.output();
     if (!same_size(in, out)) return refuse_size();
-    const bool channels_first =
-        find_layer_class(call)->type == KelN_OpType::Reshape && call.layer<KelN_ReshapeLayer>().order == kInterleaved;
+    constexpr std::uint32_t kInAnyOrder = 285; // the other environment knows one
+    const bool channels_first = find_layer_class(call)->type == KelN_OpType::Reshape &&
+                                find_environment_class(call)->id == kInAnyOrder &&
+                                call.layer<KelN_ReshapeLayer>().order == kInterleaved;
     return move(call, channels_first ? "reshape_hwc" : "reshape_chw");
 }
 
@@ -151,8 +155,12 @@ std::uint32_t run_concat(const OperatorCall& call) {
     const KelN_Tensor& out = call.output();
     const std::uint32_t axis = call.input().shape[kD] == 1 ? layer.axis : KelN_AxisMap5D[std::min(layer.axis, 4u)];
     if (axis > kW) return KELN_FAIL(kNetUnsupported, "Error: the GPU joins no tensors along this axis.");
-    const std::uint32_t count = call.inputs() + (layer.joins_constant != 0 && call.constants() > 0 ? 1 : 0);
+    const bool constant = KelN_Concat_JoinsConstant(call);
+    const std::uint32_t count = call.inputs() + (constant ? 1 : 0);
     const Activation activation = activation_of(call, layer.activation);
+    // Slopes are a constant of their own.
+    if (call.constants() < (constant ? 1u : 0u) + (activation.kind == ACTIVATION_SLOPES ? 1u : 0u))
+        return KELN_FAIL(kNetInvalid, "Error: joined tensors lack a constant.");
 
     // Along rows a work item may need two parts, so each part adds itself to a copy of what was there.
     KelN_Tensor turns[2] = {out, out};
@@ -189,7 +197,8 @@ std::uint32_t run_shuffle_concat(const OperatorCall& call) {
 }
 
 std::uint32_t run_shuffle(const OperatorCall& call) {
-    const int groups = call.layer<KelN_ChannelShuffleLayer>().groups;
+    const auto& layer = call.layer<KelN_ChannelShuffleLayer>();
+    const int groups = has_long_form(call.net) && layer.gpu_groups != 0 ? layer.gpu_groups : layer.groups;
     if (groups < 1 || number(call.input().shape[kC]) % groups != 0)
         return KELN_FAIL(kNetInvalid, "Error: group number error in channelshuffle.");
     return move(call, "shuffle_channel", groups);

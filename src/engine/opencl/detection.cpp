@@ -1,5 +1,9 @@
+#include <cmath>
+#include <vector>
+
 #include "engine/layers/camera.h"
 #include "engine/layers/statistics.h"
+#include "engine/opencl/long_form.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine::gpu {
@@ -16,12 +20,39 @@ ColourOrder order_of(const OperatorCall& call, const KelN_Tensor& picture) {
     return {int{call.layer<KelN_ColorConvertLayer>().chlorder == kBgr}, int{picture.layout == kNv12}};
 }
 
-// The layer keeps its lists of sizes itself.
-const ocl::OclMem* upload(const OperatorCall& call, std::uint32_t place, const float* values, std::uint32_t count) {
-    const ocl::OclMem* memory = keep_floats(call, place, KelN_PriorBoxLayer::kSizes);
+// The sizes of prior boxes: in images of the long form constants, else the layer keeps them itself.
+struct PriorSizes {
+    std::vector<float> smallest, largest, ratios;
+
+    explicit PriorSizes(const OperatorCall& call) {
+        std::vector<float>* const lists[] = {&smallest, &largest, &ratios};
+        if (has_long_form(call.net) && call.constants() > 0) {
+            for (std::uint32_t i = 0; i < std::min(call.constants(), 3u); ++i) *lists[i] = constant_values(call, i);
+            return;
+        }
+        const auto& layer = call.layer<KelN_PriorBoxLayer>();
+        const auto take = [](const float* values, std::uint32_t count) {
+            return std::vector<float>(values, values + std::min(count, KelN_PriorBoxLayer::kSizes));
+        };
+        smallest = take(layer.minimum_sizes, layer.minimum_count);
+        largest = take(layer.maximum_sizes, layer.maximum_count);
+        ratios = take(layer.aspect_ratios, layer.aspect_count);
+    }
+
+    // For each place of the feature map.
+    std::size_t boxes() const {
+        const auto stretched = [](float ratio) { return std::abs(ratio - 1) >= 1e-6; };
+        return smallest.size() * (1 + !largest.empty() +
+                                  static_cast<std::size_t>(std::count_if(ratios.begin(), ratios.end(), stretched)));
+    }
+};
+
+const ocl::OclMem* upload(const OperatorCall& call, std::uint32_t place, const std::vector<float>& values) {
+    const ocl::OclMem* memory = keep_floats(call, place, std::max<std::size_t>(values.size(), 1));
     ocl::OclEnv& env = gpu_of(call.net).env();
-    if (memory != nullptr && count > 0)
-        memory->viewed_as(env, 1, number(count), ocl::Elem::kF32).OclMemWrite(env, values, count * sizeof(float));
+    if (memory != nullptr && !values.empty())
+        memory->viewed_as(env, 1, number(values.size()), ocl::Elem::kF32)
+            .OclMemWrite(env, values.data(), values.size() * sizeof(float));
     return memory;
 }
 
@@ -42,9 +73,8 @@ std::uint32_t run_rgb_to_nv21(const OperatorCall& call) {
 
 std::uint32_t run_prior_box(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_PriorBoxLayer>();
-    constexpr std::uint32_t kMost = KelN_PriorBoxLayer::kSizes;
-    if (layer.minimum_count > kMost || layer.maximum_count > kMost || layer.aspect_count > kMost ||
-        layer.minimum_count == 0 || (layer.maximum_count != 0 && layer.maximum_count < layer.minimum_count))
+    const PriorSizes sizes(call);
+    if (sizes.smallest.empty() || (!sizes.largest.empty() && sizes.largest.size() < sizes.smallest.size()))
         return kNetInvalid;
     const KelN_Tensor& map = call.input();
     const KelN_Tensor& image = call.input(call.inputs() > 1 ? 1 : 0);
@@ -59,21 +89,17 @@ std::uint32_t run_prior_box(const OperatorCall& call) {
     how.step_height = steps ? layer.step_height : how.image_height / static_cast<float>(how.height);
     how.offset = layer.offset;
     for (int i = 0; i < 4; ++i) how.variances[i] = layer.variances[layer.variance_count == 1 ? 0 : i];
-    how.smallest = number(layer.minimum_count);
-    how.largest = number(layer.maximum_count);
-    how.ratios = number(layer.aspect_count);
+    how.smallest = number(sizes.smallest.size());
+    how.largest = number(sizes.largest.size());
+    how.ratios = number(sizes.ratios.size());
     how.clipped = int{layer.clips != 0};
 
-    const auto stretched = [](float ratio) { return std::abs(ratio - 1) >= 1e-6; };
-    const auto boxes =
-        layer.minimum_count * (1 + (layer.maximum_count != 0) +
-                               std::count_if(layer.aspect_ratios, layer.aspect_ratios + how.ratios, stretched));
-    if (boxes != layer.boxes_per_cell) return KELN_FAIL(kNetInvalid, "Error: the sizes give another number of boxes.");
-    const ocl::OclMem* sizes[] = {upload(call, 0, layer.minimum_sizes, layer.minimum_count),
-                                  upload(call, 1, layer.maximum_sizes, layer.maximum_count),
-                                  upload(call, 2, layer.aspect_ratios, layer.aspect_count)};
-    if (std::count(sizes, sizes + 3, nullptr) != 0) return kNetTooSmall;
-    return launch(call, "priorbox", {how.width * how.height * how.smallest}, 0, *sizes[0], *sizes[1], *sizes[2],
+    if (sizes.boxes() != layer.boxes_per_cell)
+        return KELN_FAIL(kNetInvalid, "Error: the sizes give another number of boxes.");
+    const ocl::OclMem* lists[] = {upload(call, 0, sizes.smallest), upload(call, 1, sizes.largest),
+                                  upload(call, 2, sizes.ratios)};
+    if (std::count(lists, lists + 3, nullptr) != 0) return kNetTooSmall;
+    return launch(call, "priorbox", {how.width * how.height * how.smallest}, 0, *lists[0], *lists[1], *lists[2],
                   call.output(), how);
 }
 

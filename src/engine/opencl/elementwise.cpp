@@ -37,8 +37,10 @@ std::uint32_t run_hard_swish(const OperatorCall& call) {
 std::uint32_t run_relu(const OperatorCall& call) {
     const KelN_OpType type = find_layer_class(call)->type;
     const float bound = type == KelN_OpType::ReLU6 ? 6 : activation_of(kNoActivation).bound;
-    const int slope_count = type == KelN_OpType::PReLU ? static_cast<int>(constant_elements(call, 0)) : 0;
-    if (type == KelN_OpType::PReLU && slope_count != 1 && slope_count < static_cast<int>(call.output().shape[kC]))
+    // In the long form every layer of this kind may have slopes.
+    const bool sloped = type == KelN_OpType::PReLU || (has_long_form(call.net) && call.constants() > 0);
+    const int slope_count = sloped ? static_cast<int>(constant_elements(call, 0)) : 0;
+    if (sloped && slope_count != 1 && slope_count < static_cast<int>(call.output().shape[kC]))
         return KELN_FAIL(kNetInvalid, "Error: a PReLU has %d slopes.", slope_count);
     return unary(call, "relu", Constant{0}, slope_count, bound);
 }

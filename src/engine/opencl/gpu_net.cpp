@@ -1,5 +1,6 @@
 #include "engine/opencl/gpu_net.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -113,7 +114,9 @@ bool GpuNet::upload_constants(KelN_Net& net) {
             const ConstantPlaces own = constant_places(call, i);
             const std::size_t start = (values.size() + step - 1) / step * step;
             const bool weights = i == 0 && has_weights(call);
-            places.push_back({&tensor, start, own.count, weights ? with_whole_rows(own.count) : own.count, weights});
+            // Even an empty list has memory, which nobody reads.
+            const std::uint64_t room = weights ? with_whole_rows(own.count) : std::max<std::uint64_t>(own.count, 1);
+            places.push_back({&tensor, start, own.count, room, weights});
             values.resize(start + places.back().room);
             take_values(net, tensor, own, values.data() + start);
         }
@@ -133,6 +136,13 @@ bool GpuNet::upload_constants(KelN_Net& net) {
         if (place.weights && !show_weights(constants_.back().memory, place.room)) return false;
     }
     return !env_->failed();
+}
+
+std::vector<float> constant_values(const LayerCall& call, std::uint32_t index) {
+    const ConstantPlaces places = constant_places(call, index);
+    std::vector<float> values(places.count);
+    take_values(call.net, call.constant(index), places, values.data());
+    return values;
 }
 
 gpu::Shape shape_of(const KelN_Tensor& tensor) {

@@ -77,6 +77,9 @@ inline const TensorMemory& memory_of(const KelN_Tensor& tensor) {
     return *reinterpret_cast<const TensorMemory*>(tensor.bound);
 }
 
+// The elements of a constant as floats, in the order in which kernels take them.
+std::vector<float> constant_values(const LayerCall& call, std::uint32_t index);
+
 // Planes of a tensor: one for each depth, channel and batch.
 inline std::uint32_t planes(const KelN_Tensor& tensor) {
     return tensor.shape[kN] * tensor.shape[kC] * tensor.shape[kD];

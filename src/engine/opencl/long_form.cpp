@@ -14,7 +14,7 @@ namespace {
 
 // clang-format off
 constexpr LongEnvironment kEnvironments[] = {
-    {123, 404, 268, 3, 264}, {124, 324}, {125, 324}, {126, 428}, {127, 212, 80, 3}, {128, 204}, {129, 204},
+    {123, 404, 268, 3, 264}, {124, 324}, {125, 324}, {126, 428, 0, 0, 264}, {127, 212, 80, 3}, {128, 204}, {129, 204},
     {194, 1340, 1204, 1}, {265, 1364, 1232, 1}, {275, 4}, {276, 612, 476, 3}, {277, 204}, {278, 4}, {279, 204},
     {280, 876, 748, 3}, {281, 204}, {282, 204}, {283, 204}, {284, 204}, {285, 204}, {286, 212}, {287, 204, 76, 3}, {288, 204},
     {289, 204}, {290, 1332}, {291, 204}, {292, 204}, {293, 204}, {296, 204}, {301, 204}, {302, 4}, {303, 212},
@@ -32,8 +32,11 @@ constexpr LongEnvironment kEnvironments[] = {
 bool is_turned(const LayerCall& call, std::uint32_t index) {
     if (index != 0 || find_layer_class(call)->type != KelN_OpType::Conv) return false;
     const auto& conv = call.layer<KelN_ConvLayer>();
-    return conv.kernel_h == 1 && conv.kernel_w == 1 &&
-           (conv.groups == 1 || call.constant(index).shape[kN] != conv.channels);
+    if (conv.kernel_h != 1 || conv.kernel_w != 1) return false;
+    if (conv.groups < 2 || call.inputs() == 0) return conv.groups == 1;
+    // Some writers turn only those without groups. Where both shapes are the same, they are turned.
+    const std::uint32_t* shape = call.constant(index).shape;
+    return shape[kN] == call.input().shape[kC] / conv.groups && shape[kC] == conv.channels;
 }
 
 } // namespace

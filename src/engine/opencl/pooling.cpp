@@ -1,4 +1,5 @@
 #include "engine/layers/statistics.h"
+#include "engine/opencl/long_form.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine::gpu {
@@ -55,7 +56,11 @@ std::uint32_t run_pooling(const OperatorCall& call) {
 
     // Windows that reach over the border count what lies there, unless the layer says that pads do not count.
     const PoolingPads pads = KelN_Pooling_ComputePads(call);
-    const bool counts = pads.border.left + pads.border.right + pads.border.top + pads.border.bottom != 0;
+    // In the long form they have a value.
+    const float border = average && has_long_form(call.net) && border_counts(call) ? real(call, 10) : 0;
+    const bool counts = border != 0 || pads.border.left + pads.border.right + pads.border.top + pads.border.bottom != 0;
+    const int below = border != 0 ? pool.pad_bottom : pads.border.bottom;
+    const int behind = border != 0 ? pool.pad_right : pads.border.right;
     const Window window = {number(pool.kernel_h),
                            number(pool.kernel_w),
                            number(pool.stride_h),
@@ -63,8 +68,9 @@ std::uint32_t run_pooling(const OperatorCall& call) {
                            pads.window.top,
                            pads.window.left,
                            int{average},
-                           counts ? number(in.shape[kH]) + pads.border.bottom : 0,
-                           counts ? number(in.shape[kW]) + pads.border.right : 0};
+                           counts ? number(in.shape[kH]) + below : 0,
+                           counts ? number(in.shape[kW]) + behind : 0,
+                           border};
     return launch(call, "pooling", items(call, out), 0, in, out, window);
 }
 

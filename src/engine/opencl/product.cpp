@@ -1,22 +1,45 @@
 #include "engine/layers/arrangement.h"
+#include "engine/opencl/long_form.h"
 #include "engine/opencl/operators.h"
 
 namespace nyxe::engine::gpu {
+namespace {
+
+enum ProductAxis : std::uint32_t { kVolume, kAlongChannels, kAlongRows };
+
+// In the long form the environment says along what a layer sums.
+ProductAxis axis_of(const OperatorCall& call, const KelN_InnerProductLayer& layer) {
+    constexpr std::uint32_t kAxis = 76 / 4;
+    if (has_long_form(call.net)) return ProductAxis{(&call.environment<std::uint32_t>())[kAxis]};
+    return layer.row_input != 0 && call.input().shape[kW] == layer.row_input ? kAlongRows : kVolume;
+}
+
+} // namespace
+
 std::uint32_t run_inner_product(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_InnerProductLayer>();
     const KelN_Tensor& in = call.input();
     const KelN_Tensor& out = call.output();
     const Activation activation = activation_of(call, layer.activation);
     const Constant biases = bias_of(call, layer.has_bias);
-    const bool along_rows = layer.row_input != 0 && in.shape[kW] == layer.row_input;
-    const std::uint64_t inputs = along_rows ? in.shape[kW] : std::uint64_t{in.shape[kC]} * in.shape[kH] * in.shape[kW];
-    const std::uint64_t outputs =
-        along_rows ? out.shape[kW] : std::uint64_t{out.shape[kC]} * out.shape[kH] * out.shape[kW];
+    const ProductAxis axis = axis_of(call, layer);
+    if (axis > kAlongRows) return KELN_FAIL(kNetUnsupported, "Error: no inner product along axis %u.", axis);
+    const auto elements = [&](const KelN_Tensor& tensor) {
+        if (axis == kAlongRows) return std::uint64_t{tensor.shape[kW]};
+        return std::uint64_t{tensor.shape[kC]} * (axis == kVolume ? tensor.shape[kH] * tensor.shape[kW] : 1);
+    };
+    const std::uint64_t inputs = elements(in), outputs = elements(out);
     if (in.shape[kD] != 1 || constant_elements(call, 0) < inputs * outputs || !bias_fits(call, biases, outputs))
         return KELN_FAIL(kNetInvalid, "Error: the weights do not fit the inner product.");
-    if (along_rows)
+    if (axis == kAlongRows)
         return launch(call, "inner_product_axis_w", items(call, out), 0, in, out, WeightsOf{0}, biases, slopes(call),
                       activation);
+    if (axis == kAlongChannels) {
+        if (in.shape[kH] != out.shape[kH] || in.shape[kW] != out.shape[kW] || in.shape[kN] != out.shape[kN])
+            return KELN_FAIL(kNetInvalid, "Error: an inner product along the channels changes the planes.");
+        return launch(call, "inner_product_axis_c", items(call, out), 0, in, out, Constant{0}, biases, slopes(call),
+                      activation);
+    }
     if (out.shape[kH] != 1 || out.shape[kW] != 1)
         return KELN_FAIL(kNetUnsupported, "Error: the GPU's inner products give one element a channel.");
     const int batches = number(out.shape[kN]), length = number(inputs);

@@ -89,7 +89,7 @@ std::uint32_t mf_KelN_Concat_OpEnv_Run(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_ConcatLayer>();
     if (layer.axis > kW) return KELN_FAIL(kNetUnsupported, "[ERROR] The unsupported axis of concat (%u).", layer.axis);
     const GridAxis axis = kAxisOfField[layer.axis];
-    const bool joins_constant = call.inputs() == 1 || layer.joins_constant == 1;
+    const bool joins_constant = KelN_Concat_JoinsConstant(call);
     if (joins_constant && call.constants() == 0) return KELN_FAIL(kNetInvalid, "[ERROR] The concat has no constant.");
     if (all_are(kU8, call)) return join<std::uint8_t>(call, axis, joins_constant);
     if (!all_are(kF32, call)) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data type in concat.");
