@@ -76,6 +76,41 @@ TEST(Packer, ResizesAsOldFilesMeantIt) {
     EXPECT_EQ(model.run({1, 2, 3}), (Numbers{1, 2, 1, 2}));
 }
 
+// The places then follow from the scale, and not from sizes that were rounded.
+TEST(Packer, ResizesInProportion) {
+    const auto run = [](const Dims& out, const char* policy, const char* mode) {
+        Model model({1, 1, 2, 4}, {1, 1, out[0], out[1]});
+        model.opset(18).constant("sizes", integers({3, 7}));
+        model.node("Resize", {"x", "", "", "sizes"}, "y", {{"axes", {2, 3}}},
+                   {{"keep_aspect_ratio_policy", policy}, {"mode", mode}});
+        return model.run({1, 2, 3, 4, 5, 6, 7, 8});
+    };
+    EXPECT_EQ(run({3, 6}, "not_larger", "nearest"), (Numbers{1, 1, 2, 3, 3, 4, 1, 1, 2, 3, 3, 4, 5, 5, 6, 7, 7, 8}));
+    const Numbers linear = run({4, 7}, "not_smaller", "linear"); // four rows of 2 x 1.75
+    ASSERT_EQ(linear.size(), 28u);
+    for (int i = 0; i < 28; ++i) {
+        const auto place = [](int at, double last) { return std::clamp((at + 0.5) / 1.75 - 0.5, 0., last); };
+        EXPECT_NEAR(linear[static_cast<std::size_t>(i)], 1 + place(i % 7, 3) + 4 * place(i / 7, 1), 1e-5) << i;
+    }
+}
+
+// All that a float can be.
+TEST(Packer, TakesRootsOfAnySize) {
+    const Numbers input{0, 1e-37, 3e-20, 1e-7, 2, 1e9, 3e20, 1e30, 3e38};
+    const Dims dims{1, std::ssize(input)};
+    const Numbers roots = Model(dims, dims).node("Sqrt", {"x"}, "y").run(input);
+    for (std::size_t i = 0; i < input.size(); ++i)
+        EXPECT_NEAR(roots[i], std::sqrt(input[i]), 1e-5 * std::sqrt(input[i])) << input[i];
+
+    Model unit({1, 2}, {1, 2});
+    unit.node("ReduceL2", {"x"}, "length", {{"axes", {1}}}).node("Div", {"x", "length"}, "y");
+    for (const double size : {1e-14, 1., 1e15}) {
+        const Numbers vector = unit.run({3 * size, -4 * size});
+        EXPECT_NEAR(vector[0], 0.6, 1e-5) << size;
+        EXPECT_NEAR(vector[1], -0.8, 1e-5) << size;
+    }
+}
+
 // The convolution does itself what follows it.
 TEST(Packer, KeepsTheNumbersOfWhatFollowsAConvolution) {
     Model base({1, 2, 1, 4}, {1, 2, 1, 4});

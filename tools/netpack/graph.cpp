@@ -5,6 +5,8 @@
 #include <stdexcept>
 #include <unordered_map>
 
+#include "netpack/resized.h"
+
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wextra"
 #pragma GCC diagnostic ignored "-Wshadow"
@@ -110,6 +112,9 @@ void Graph::add(onnx::NodeProto node) {
 
 // Those whose shape follows from the inputs.
 std::vector<Port> Graph::infer_outputs(onnx::NodeProto& node) const {
+    // The library's version of this operator knows neither of them.
+    if (node.op_type() == "Resize" && (attribute(node, "axes") || attribute(node, "keep_aspect_ratio_policy")))
+        return {resized_output(node)};
     // Newer files give the axes of all reductions as an input, which the library knows of one.
     const bool has_axes = node.op_type().starts_with("Reduce") && node.input_size() > 1;
     const onnx::OpSchema* schema = onnx::OpSchemaRegistry::Schema(has_axes ? "ReduceSum" : node.op_type(),
@@ -145,6 +150,18 @@ std::vector<Port> Graph::infer_outputs(onnx::NodeProto& node) const {
             outputs.push_back({node.output(i), dims_of(type.shape()), type.elem_type()});
     }
     return outputs;
+}
+
+Port Graph::resized_output(const onnx::NodeProto& node) const {
+    const auto given = [&](int input) -> const Array* {
+        const Array* array = input < node.input_size() ? constant(node.input(input)) : nullptr;
+        return array != nullptr && !array->values.empty() ? array : nullptr;
+    };
+    return {node.output(0),
+            resized(dims(node.input(0)), integers(node, "axes"), given(2), given(3),
+                    text(node, "keep_aspect_ratio_policy", ""))
+                .dims,
+            type(node.input(0))};
 }
 
 bool Graph::fold(const onnx::NodeProto& node, const std::vector<Port>& outputs) {

@@ -43,6 +43,7 @@ private:
     void read_inputs(const onnx::GraphProto& graph, const std::map<std::string, Dims>& shapes);
     void add(onnx::NodeProto node);
     std::vector<Port> infer_outputs(onnx::NodeProto& node) const;
+    Port resized_output(const onnx::NodeProto& node) const;
     bool fold(const onnx::NodeProto& node, const std::vector<Port>& outputs);
     bool changes_nothing(const onnx::NodeProto& node) const;
     std::optional<Array> shape_of(const onnx::NodeProto& node) const;

@@ -24,13 +24,17 @@ Value in_one_channel(Node& node, Value value) {
     return node.as(value, {1, 1, shape[kN] * shape[kC] * shape[kD] * shape[kH], shape[kW], 1});
 }
 
+void needs_range(Node& node) {
+    if (node.is_half()) node.refuse("it divides by a value of the run, or takes its root: 16 bits are too few");
+    node.needs_floats();
+}
+
 } // namespace
 
-// The vector (t, x) over its length is (t/|x|, sign x) when t is tiny.
+// The vector (t, x) over its length is (t/|x|, sign x) when t is tiny. From 1e-15 to 1e19 that is a float's all.
 Value reciprocal(Node& node, Value value) {
-    if (node.is_half()) node.refuse("it divides by a value of the run, for which 16 bits are too few");
-    node.needs_floats();
-    const float tiny = 0x1p-50f;
+    needs_range(node);
+    const float tiny = 0x1p-62f;
     const KelN_Tensor like = node.tensor(value);
     const Value pair = convolve(node, in_one_channel(node, value), {2, 1, {0, 1}, {tiny, 0}});
     Layer directions = node.layer(Op::NormalizeNN, {pair});
@@ -48,26 +52,39 @@ Value reciprocal(Node& node, Value value) {
 
 namespace {
 
-// The tangents of the root at all powers of two: their smallest value is 1.5 % above it at most. Two of Newton's steps
-// towards 1 / root do the rest.
-Value inverse_root(Node& node, const Operand& x) {
-    std::vector<float> factors, addends;
-    for (int power = -40; power <= 40; ++power) {
-        const double root = std::exp2(power / 2.);
-        factors.push_back(static_cast<float>(-0.5 / root));
-        addends.push_back(static_cast<float>(-0.5 * root));
+// The largest of the tangents of 1 / root at the powers of two from `first` to `last`, each eight times the one before.
+// `scaled` is x times 2 to the `scale`, which keeps their slopes within what floats hold.
+Value largest_tangent(Node& node, Value scaled, int first, int last, int scale) {
+    std::vector<float> slopes, addends;
+    for (int power = first; power <= last; power += 3) {
+        slopes.push_back(static_cast<float>(-0.5 * std::exp2(-1.5 * power - scale)));
+        addends.push_back(static_cast<float>(1.5 * std::exp2(-0.5 * power)));
     }
-    const Value tangents =
-        convolve(node, in_one_channel(node, x.value), {number(std::ssize(factors)), 1, factors, addends});
+    const Value tangents = convolve(node, scaled, {number(std::ssize(slopes)), 1, slopes, addends});
     Layer largest = node.layer(Op::Reduction, {tangents});
     largest.parameters<KelN_ReductionLayer>().operation = KelN_ReductionLayer::kMaximum;
     largest.parameters<KelN_ReductionLayer>().reduces[1] = 1;
+    return largest.output();
+}
+
+// The tangents are a third too small at most. Four of Newton's steps do the rest, for all that a float can be.
+Value inverse_root(Node& node, const Operand& x) {
+    needs_range(node);
+    constexpr int kUp = 66, kDown = -80;
     const KelN_Tensor like = node.tensor(x.value);
-    const Value start = node.as(
-        largest.output(), {like.shape[0], like.shape[1], like.shape[2], like.shape[3], like.shape[4]}, like.layout);
-    Operand guess{affine(node, {reciprocal(node, start), x.dims}, -1, 0), x.dims};
-    for (int step = 0; step < 2; ++step) {
-        const Value off = combine(node, Method::kProduct, {guess, guess, x});
+    const Value all = in_one_channel(node, x.value);
+    const std::uint32_t* shape = node.tensor(all).shape;
+    const Dims dims{1, 1, shape[kH], shape[kW]};
+    const Value small = affine(node, {clamp(node, all, 0, 0x1p60f), dims}, std::exp2(kUp), 0);
+    const Value large = affine(node, {all, dims}, std::exp2(kDown), 0);
+    const Value start = combine(
+        node, Method::kMaximum,
+        {{largest_tangent(node, small, -126, 0, kUp), dims}, {largest_tangent(node, large, 3, 129, kDown), dims}});
+    Operand guess{
+        node.as(start, {like.shape[0], like.shape[1], like.shape[2], like.shape[3], like.shape[4]}, like.layout),
+        x.dims};
+    for (int step = 0; step < 4; ++step) {
+        const Value off = combine(node, Method::kProduct, {guess, x, guess}); // in the order that stays near 1
         guess.value = combine(node, Method::kProduct, {guess, {affine(node, {off, x.dims}, -0.5, 1.5), x.dims}});
     }
     return guess.value;

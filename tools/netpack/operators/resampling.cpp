@@ -5,6 +5,7 @@
 
 #include "engine/layers/convolution.h"
 #include "netpack/operators/views.h"
+#include "netpack/resized.h"
 
 namespace nyxe::tools {
 
@@ -17,22 +18,23 @@ using Op = KelN_OpType;
 // How ONNX finds the place of an output sample in the input, and which neighbour it takes.
 struct Sampling {
     std::string mode, places, nearest;
+    std::vector<double> scales; // of each axis
 };
 
-// The layers take the scale from the two sizes; ONNX the one that the file gives.
-void check_scales(const Node& node, const std::vector<double>& scales) {
+// The layers for resizing take the scale from the two sizes.
+bool takes_scales_of_sizes(const Node& node, const std::vector<double>& scales) {
     const Dims &in = node.dims(0), &out = node.output_dims();
-    for (std::size_t i = 0; i < scales.size(); ++i)
-        if (std::abs(static_cast<double>(in.at(i)) * scales[i] - static_cast<double>(out.at(i))) > 1e-3)
-            node.refuse("its sizes are no whole multiples of its scales");
+    for (std::size_t i = 0; i < in.size(); ++i)
+        if (std::abs(static_cast<double>(in[i]) * scales.at(i) - static_cast<double>(out.at(i))) > 1e-3) return false;
+    return true;
 }
 
 // Where an output sample lies in the input.
-double place_of(const Sampling& sampling, std::int64_t i, std::int64_t in, std::int64_t out) {
+double place_of(const Sampling& sampling, std::int64_t i, std::int64_t in, std::int64_t out, double scale) {
     if (out == 1 && (sampling.places == "align_corners" || sampling.places == "pytorch_half_pixel")) return 0;
-    const auto at = static_cast<double>(i), from = static_cast<double>(in), to = static_cast<double>(out);
-    if (sampling.places == "align_corners") return at * (from - 1) / (to - 1);
-    return sampling.places == "asymmetric" ? at * from / to : (at + 0.5) * from / to - 0.5;
+    const auto at = static_cast<double>(i), from = static_cast<double>(in);
+    if (sampling.places == "align_corners") return at * (from - 1) / (scale * from - 1);
+    return sampling.places == "asymmetric" ? at / scale : (at + 0.5) / scale - 0.5;
 }
 
 double neighbour(const Sampling& sampling, double place) {
@@ -42,10 +44,13 @@ double neighbour(const Sampling& sampling, double place) {
 }
 
 // What each output sample of an axis takes of every input sample.
-std::vector<float> shares(const Sampling& sampling, std::int64_t in, std::int64_t out) {
+std::vector<float> shares(const Sampling& sampling, std::int64_t in, std::int64_t out, double scale) {
+    // Scales come as 32-bit floats, which miss some places in the middle between two samples.
+    const double exact = static_cast<double>(out) / static_cast<double>(in);
+    if (std::abs(scale - exact) < 1e-6 * exact) scale = exact;
     std::vector<float> all(static_cast<std::size_t>(in * out));
     for (std::int64_t i = 0; i < out; ++i) {
-        double place = place_of(sampling, i, in, out);
+        double place = place_of(sampling, i, in, out, scale);
         if (sampling.mode == "nearest") place = neighbour(sampling, place);
         place = std::clamp(place, 0., static_cast<double>(in - 1));
         const auto first = static_cast<std::int64_t>(place);
@@ -56,20 +61,22 @@ std::vector<float> shares(const Sampling& sampling, std::int64_t in, std::int64_
     return all;
 }
 
-Value resize_rows(Node& node, Value value, const Sampling& sampling, std::int64_t in, std::int64_t out) {
+Value resize_rows(Node& node, Value value, const Sampling& sampling, std::size_t axis) {
+    const std::int64_t in = node.dims(0)[axis], out = node.output_dims()[axis];
     Layer layer = node.layer(Op::InnerProduct, {value});
     layer.parameters<KelN_InnerProductLayer>().row_input = number(in);
     layer.parameters<KelN_InnerProductLayer>().row_width = number(out);
-    layer.constant({number(out), number(in), 1, 1, 1}, shares(sampling, in, out));
+    layer.constant({number(out), number(in), 1, 1, 1}, shares(sampling, in, out, sampling.scales[axis]));
     return layer.output();
 }
 
-// The layers for resizing make two rows and two columns at least. A single one is a sum over the input's; whether it
-// stands or lies, its elements have the same order.
-void resize_to_line(Node& node, const Sampling& sampling) {
-    const Dims &in = node.dims(0), &out = node.output_dims();
-    const Value narrow = resize_rows(node, node.input(0), sampling, in[3], out[3]);
-    node.give(resize_rows(node, turn(node, narrow), sampling, in[2], out[2]));
+// Every output sample is a sum over the input's, first of its row and then of its column.
+void resize_by_sums(Node& node, const Sampling& sampling) {
+    const Value narrow = resize_rows(node, node.input(0), sampling, 3);
+    const Value turned = resize_rows(node, turn(node, narrow), sampling, 2);
+    const Dims& out = node.output_dims();
+    // Whether a single row or column stands or lies, its elements have the same order.
+    node.give(out[2] == 1 || out[3] == 1 ? turned : turn(node, turned));
 }
 
 void resize(Node& node, const Sampling& sampling) {
@@ -79,7 +86,9 @@ void resize(Node& node, const Sampling& sampling) {
     const bool corners = sampling.places == "align_corners", asymmetric = sampling.places == "asymmetric";
     const bool half_pixel = sampling.places == "half_pixel" || sampling.places == "pytorch_half_pixel";
     if (!corners && !asymmetric && !half_pixel) node.refuse("it samples by " + sampling.places);
-    if ((out[2] == 1 || out[3] == 1) && sampling.mode != "cubic") return resize_to_line(node, sampling);
+    // The layers make two rows and two columns at least.
+    if ((out[2] == 1 || out[3] == 1 || !takes_scales_of_sizes(node, sampling.scales)) && sampling.mode != "cubic")
+        return resize_by_sums(node, sampling);
     if (sampling.mode == "linear") {
         Layer layer = node.layer(Op::ResizeBilinear, {node.input(0)});
         auto& bilinear = layer.parameters<KelN_ResizeBilinearLayer>();
@@ -96,7 +105,7 @@ void resize(Node& node, const Sampling& sampling) {
     if (to_upper && (corners || asymmetric)) {
         mode = corners ? 1 : 2;
     } else if (!(whole && half_pixel && rounds) && !(asymmetric && sampling.nearest == "floor")) {
-        node.refuse("it takes the neighbour by " + sampling.nearest + " of " + sampling.places);
+        return resize_by_sums(node, sampling);
     }
     Layer layer = node.layer(Op::ResizeNearestNeighbor, {node.input(0)});
     auto& nearest = layer.parameters<KelN_ResizeNearestNeighborLayer>();
@@ -108,17 +117,28 @@ void resize(Node& node, const Sampling& sampling) {
 
 void resize(Node& node) {
     if (node.integer("antialias", 0) != 0) node.refuse("it smooths before it makes smaller");
-    const std::size_t scales = node.opset() < 11 ? 1 : 2;
-    if (node.has(scales)) check_scales(node, node.known(scales, "scales").values);
     const bool old = node.opset() < 11;
+    const std::size_t scales = old ? 1 : 2, sizes = 3;
+    const auto given = [&](std::size_t input, const char* what) {
+        return node.has(input) && !node.known(input, what).values.empty() ? &node.known(input, what) : nullptr;
+    };
     resize(node, {node.text("mode", "nearest"),
                   node.text("coordinate_transformation_mode", old ? "asymmetric" : "half_pixel"),
-                  node.text("nearest_mode", old ? "floor" : "round_prefer_floor")});
+                  node.text("nearest_mode", old ? "floor" : "round_prefer_floor"),
+                  resized(node.dims(0), node.integers("axes"), given(scales, "scales"), given(sizes, "sizes"),
+                          node.text("keep_aspect_ratio_policy", ""))
+                      .scales});
 }
 
 void upsample(Node& node) {
-    if (node.has(1)) check_scales(node, node.known(1, "scales").values);
-    resize(node, {node.text("mode", "nearest"), "asymmetric", "floor"});
+    Sampling sampling{node.text("mode", "nearest"), "asymmetric", "floor", {}};
+    const Dims &in = node.dims(0), &out = node.output_dims();
+    if (node.has(1)) // older files have them in the node
+        sampling.scales = resized(in, {}, &node.known(1, "scales"), nullptr, "").scales;
+    else
+        for (std::size_t i = 0; i < std::min(in.size(), out.size()); ++i)
+            sampling.scales.push_back(static_cast<double>(out[i]) / static_cast<double>(in[i]));
+    resize(node, sampling);
 }
 
 constexpr Operator kOperators[] = {
