@@ -60,6 +60,13 @@ public:
         return *this;
     }
 
+    // As it comes from a file.
+    onnx::ModelProto file() const {
+        onnx::ModelProto model = proto_;
+        model.mutable_graph()->set_name("net");
+        return model;
+    }
+
     PackedNet pack(const std::map<std::string, Dims>& shapes = {}, std::uint32_t runner = engine::kRunnerCpu) const {
         return tools::pack(Graph(proto_, constants_, shapes), {runner});
     }

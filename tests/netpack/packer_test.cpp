@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <functional>
 #include <numeric>
 #include <string>
 
@@ -10,6 +11,7 @@
 
 #include "netpack/model.h"
 #include "netpack/net_file.h"
+#include "netpack/onnx_file.h"
 
 namespace nyxe::tools {
 namespace {
@@ -279,6 +281,55 @@ TEST(Packer, RoundsToStepsAsFilesWithBytesSay) {
     };
     EXPECT_EQ(run("q", TensorProto::INT8), (Numbers{-128, -5, -3, 0, 127}));
     EXPECT_EQ(run("r", TensorProto::FLOAT), (Numbers{-62.5, -1, 0, 1.5, 65}));
+}
+
+// What the training tools' library would crash on, or the packer.
+TEST(OnnxFile, IsRefusedWhenItsGraphIsBroken) {
+    const auto error = [](std::int64_t opset, const std::function<void(onnx::NodeProto&, onnx::GraphProto&)>& damage) {
+        onnx::ModelProto model = Model({1, 2, 4, 4}, {1, 2, 4, 4}).opset(opset).file();
+        onnx::GraphProto& graph = *model.mutable_graph();
+        for (const auto& [from, to] : {std::pair{"x", "a"}, {"a", "y"}}) {
+            onnx::NodeProto& node = *graph.add_node();
+            node.set_op_type("AveragePool");
+            node.set_name(std::string("to ") + to);
+            node.add_input(from);
+            node.add_output(to);
+            onnx::AttributeProto& kernel = *node.add_attribute();
+            kernel.set_name("kernel_shape");
+            kernel.set_type(onnx::AttributeProto::INTS);
+            for (int i = 0; i < 2; ++i) kernel.add_ints(1);
+        }
+        damage(*graph.mutable_node(0), graph);
+        try {
+            check(model);
+            return std::string();
+        } catch (const std::runtime_error& thrown) {
+            return std::string(thrown.what());
+        }
+    };
+    for (const std::int64_t opset : {13, 19}) { // which the library knows, and which is newer
+        SCOPED_TRACE(opset);
+        EXPECT_EQ(error(opset, [](auto&, auto&) {}), "");
+        EXPECT_NE(error(opset, [](auto& node, auto&) { node.clear_input(); }), "");
+        EXPECT_NE(error(opset, [](auto& node, auto&) { node.clear_output(); }), "");
+        EXPECT_NE(error(opset, [](auto& node, auto&) { node.mutable_attribute(0)->set_ints(0, 0); }), "");
+        const std::string order = error(opset, [](auto&, auto& graph) { graph.mutable_node()->SwapElements(0, 1); });
+        EXPECT_NE(order.find("to y"), std::string::npos) << order;
+    }
+}
+
+// An image may ask for room between the rows of its input and output.
+TEST(NetRun, GivesAndTakesElementsWithoutRoomBetweenThem) {
+    PackedNet packed = Model({1, 2, 3, 5}, {1, 2, 3, 5}).node("Relu", {"x"}, "y").pack();
+    auto& net = *reinterpret_cast<engine::KelN_Net*>(packed.model.image.data());
+    for (const engine::KelN_U32Array& list : {net.inputs, net.outputs})
+        std::fill_n(net.at<engine::KelN_IOLayer>(net.element(list, 0)).alignment, 4, 1024);
+    NetRun run(packed);
+    Numbers numbers(30);
+    std::iota(numbers.begin(), numbers.end(), 0);
+    run.set_input(0, {{1, 2, 3, 5}, TensorProto::FLOAT, numbers});
+    run.run();
+    EXPECT_EQ(run.output(0).values, numbers);
 }
 
 TEST(NetFile, ComesBackAsItWasAndIsRefusedInPieces) {

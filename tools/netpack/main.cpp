@@ -11,6 +11,7 @@
 
 #include "netpack/denoiser_exporter.h"
 #include "netpack/net_file.h"
+#include "netpack/onnx_file.h"
 #include "netrun/picture.h"
 #include "netrun/quantise.h"
 
@@ -117,15 +118,11 @@ PackedNet in_bytes(const PackedNet& floats, const std::string& folder) {
     return quantise(floats, ranges);
 }
 
-onnx::ModelProto read_model(const std::string& file) {
+onnx::ModelProto read_source(const std::string& file) {
+    if (!file.ends_with(".upna")) return read_model(file);
     std::ifstream in(file, std::ios::binary);
-    if (file.ends_with(".upna")) {
-        const std::vector<std::uint8_t> blob{std::istreambuf_iterator<char>(in), {}};
-        return DenoiserExporter(blob).model();
-    }
-    onnx::ModelProto model;
-    if (!in || !model.ParseFromIstream(&in) || !model.has_graph()) throw std::runtime_error(file + " is no ONNX file");
-    return model;
+    const std::vector<std::uint8_t> blob{std::istreambuf_iterator<char>(in), {}};
+    return DenoiserExporter(blob).model();
 }
 
 } // namespace
@@ -134,7 +131,7 @@ int main(int count, char** words) {
     if (count == 2 && std::strcmp(words[1], "--help") == 0) return std::fputs(kUsage, stdout), 0;
     try {
         const Arguments arguments = read_arguments(count, words);
-        const Graph graph(read_model(arguments.source), arguments.constants, arguments.shapes);
+        const Graph graph(read_source(arguments.source), arguments.constants, arguments.shapes);
         const PackedNet net = pack(graph, arguments.options);
         save(arguments.bytes ? in_bytes(net, arguments.examples) : net, arguments.target);
         return 0;

@@ -28,6 +28,16 @@ double fit(double value, int type) {
     return value;
 }
 
+// Images may ask for room between rows; elements come and go without any.
+constexpr std::uint32_t kTight[] = {1, 1, 1, 1};
+
+std::size_t buffer_size(const std::uint32_t* shape, std::uint32_t type) {
+    std::uint64_t bytes = element_size(type);
+    for (int axis = 0; axis < 5; ++axis) bytes = size_product(bytes, shape[axis]);
+    if (bytes > INT32_MAX) throw std::runtime_error("the net has an output of more than two gigabytes");
+    return bytes;
+}
+
 // Files may be cut short, or belong to different nets.
 std::size_t workspace_size(const PackedNet& net) {
     const std::vector<std::uint8_t>& image = net.model.image;
@@ -43,7 +53,8 @@ std::size_t workspace_size(const PackedNet& net) {
 NetRun::NetRun(const PackedNet& net)
     : packed_(net), image_(net.model.image), weights_(net.model.weights), workspace_(workspace_size(net)),
       inputs_(net.inputs.size()), outputs_(net.outputs.size()) {
-    const auto size = [](const std::vector<std::uint8_t>& bytes) { return static_cast<std::uint32_t>(bytes.size()); };
+    if (!workspace_) throw std::runtime_error("the net asks for too much memory");
+    const auto size = [](const auto& bytes) { return static_cast<std::uint32_t>(bytes.size()); };
     check(qubo_create_net(&net_, image_.data(), size(image_), weights_.data(), size(weights_), workspace_.data(),
                           size(workspace_)),
           "creating the net");
@@ -57,15 +68,28 @@ const KelN_IOLayer& NetRun::input_layer(std::size_t index) const {
     return net_->at<KelN_IOLayer>(KelN_Net_FindInput(*net_, static_cast<std::uint32_t>(index)));
 }
 
+namespace {
+
+const KelN_Tensor& there(const KelN_Tensor* tensor) {
+    if (tensor == nullptr) throw std::runtime_error("an input or output of the net has no tensor");
+    return *tensor;
+}
+
+} // namespace
+
+const KelN_Tensor& NetRun::input_tensor(std::size_t index) const {
+    return there(KelN_Net_GetInputTensor(*net_, KelN_Net_FindInput(*net_, static_cast<std::uint32_t>(index))));
+}
+
 const KelN_Tensor& NetRun::output_tensor(std::size_t index) const {
-    return *KelN_Net_GetOutputTensor(*net_, KelN_Net_FindOutput(*net_, static_cast<std::uint32_t>(index)));
+    return there(KelN_Net_GetOutputTensor(*net_, KelN_Net_FindOutput(*net_, static_cast<std::uint32_t>(index))));
 }
 
 void NetRun::set_input(std::size_t index, const Array& array) {
     const auto place = static_cast<std::uint32_t>(index);
     Buffer& buffer = inputs_.at(index);
     const KelN_IOLayer& io = input_layer(index);
-    const bool bytes = KelN_Net_GetInputTensor(*net_, KelN_Net_FindInput(*net_, place))->type == kU8;
+    const bool bytes = input_tensor(index).type == kU8;
     buffer.type = bytes ? std::uint32_t{kU8} : buffer_type(array.type);
     buffer.bytes.resize(array.values.size() * element_size(buffer.type));
     if (buffer.type == kU8)
@@ -77,6 +101,7 @@ void NetRun::set_input(std::size_t index, const Array& array) {
         std::memcpy(buffer.bytes.data(), array.floats().data(), buffer.bytes.size());
     const TensorForm form = form_of(array.dims);
     qubo_set_input_shape5d(net_, place, form.shape.data());
+    qubo_set_input_shape4d(net_, place, kTight);
     qubo_set_input_layout(net_, place, form.layout);
     qubo_set_input_data_type(net_, place, buffer.type);
     qubo_set_input_data(net_, place, buffer.bytes.data());
@@ -87,12 +112,12 @@ void NetRun::prepare_outputs() {
         const auto place = static_cast<std::uint32_t>(i);
         outputs_[i].type = output_tensor(i).type == kU8 ? std::uint32_t{kU8} : buffer_type(packed_.outputs[i].type);
         qubo_set_output_data_type(net_, place, outputs_[i].type);
+        qubo_set_output_shape4d(net_, place, kTight);
+        qubo_set_output_layout(net_, place, form_of(packed_.outputs[i].dims).layout);
         // Asking for the shape infers it from that of the inputs.
         net_->runner->get_output_shape(*net_, place, nullptr, 0);
         const std::uint32_t* shape = net_->at<KelN_IOLayer>(net_->element(net_->outputs, place)).shape;
-        std::size_t bytes = element_size(outputs_[i].type);
-        for (int axis = 0; axis < 5; ++axis) bytes *= shape[axis];
-        outputs_[i].bytes.resize(bytes);
+        outputs_[i].bytes.resize(buffer_size(shape, outputs_[i].type));
         qubo_set_output_data(net_, place, outputs_[i].bytes.data());
     }
 }

@@ -1,6 +1,7 @@
 // Runs a packed net on the engine with data from outside.
 #pragma once
 
+#include "base/buffer.h"
 #include "engine/engine.h"
 #include "netpack/packer.h"
 
@@ -32,6 +33,7 @@ public:
 private:
     void prepare_outputs();
     const engine::KelN_IOLayer& input_layer(std::size_t index) const;
+    const engine::KelN_Tensor& input_tensor(std::size_t index) const;
     const engine::KelN_Tensor& output_tensor(std::size_t index) const;
 
     struct Buffer {
@@ -40,7 +42,8 @@ private:
     };
 
     const PackedNet& packed_;
-    std::vector<std::uint8_t> image_, weights_, workspace_;
+    std::vector<std::uint8_t> image_, weights_;
+    nyxe::Buffer<std::uint8_t> workspace_;
     std::vector<Buffer> inputs_, outputs_;
     engine::KelN_Net* net_ = nullptr;
 };
