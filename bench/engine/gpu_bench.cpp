@@ -235,7 +235,7 @@ std::vector<Work> operators() {
 // The denoiser's network, beside the tensor processor's stand-in.
 void compare_networks() {
     constexpr std::uint32_t kSide = 512;
-    const std::span<const std::uint8_t> blob = quietnet::network();
+    const std::span<const std::uint8_t> blob = quietnet::network(11);
     platform::Network other(blob.data(), blob.size());
     std::vector<std::uint16_t> from(kSide * kSide * 4, 20000), to(from.size());
     const double reference = least_processor_time([&] { other.run(from.data(), to.data()); }, 10);

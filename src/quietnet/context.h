@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <shared_mutex>
+#include <span>
 
 #include "base/buffer.h"
 #include "kinetta/thread_pool.h"
@@ -24,6 +25,7 @@ struct QuietnetContext {
 
     // From Init to Uninit. The network is on the tensor processor, on a GPU, on both, or else on the processor, where
     // each job has one of its own.
+    std::span<const std::uint8_t> blob;
     quietnet::TensorNetwork on_tensors;
     quietnet::EngineTiles on_gpu;
     quietnet::EngineTiles on_cpu[kJobs];

@@ -1,8 +1,10 @@
 #include "quietnet/engine_tiles.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "nyxe/nyxe.h"
+#include "quietnet/engine_weights.h"
 
 namespace nyxe::quietnet {
 
@@ -28,8 +30,13 @@ template <class Visit> void for_samples(const TileAxis::Window& rows, const Tile
 
 } // namespace
 
-int EngineTiles::create(const EngineModel& network) {
-    return static_cast<int>(net_.create(network.model, network.weights));
+int EngineTiles::create(std::span<const std::uint8_t> model, std::span<const std::uint8_t> network) {
+    OwnedNet::Memory copy(model.size()), workspace(qubo_query_model(model.data(), kWorkspaceSize));
+    if (!copy || !workspace) return KEL_NYXE_ERR_NO_MEMORY;
+    std::copy(model.begin(), model.end(), copy.begin());
+    OwnedNet::Memory weights = engine_weights(copy, network);
+    if (!weights) return KEL_NYXE_ERR_NO_MEMORY;
+    return static_cast<int>(net_.create(std::move(copy), std::move(weights), std::move(workspace)));
 }
 
 int EngineTiles::run(const TileAxis::Window& rows, const TileAxis::Window& columns, const std::uint16_t* input,

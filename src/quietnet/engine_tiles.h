@@ -2,18 +2,18 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "base/buffer.h"
 #include "engine/owned_net.h"
-#include "quietnet/networks.h"
 #include "quietnet/tiles.h"
 
 namespace nyxe::quietnet {
 
 class EngineTiles {
 public:
-    // 0, or a code of the engine.
-    int create(const EngineModel& network);
+    // 0, or a code of the engine. `network` is the blob that has the weights.
+    int create(std::span<const std::uint8_t> model, std::span<const std::uint8_t> network);
     void release() { net_.release(); }
 
     explicit operator bool() const { return static_cast<bool>(net_); }

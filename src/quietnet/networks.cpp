@@ -8,10 +8,21 @@ struct Part {
 };
 
 // Laid into the library by network_data.S.
-extern "C" const struct { Part blob, gpu_model, gpu_weights, cpu_model, cpu_weights; } quietnet_network;
+extern "C" const struct {
+    struct {
+        std::uint64_t index;
+        Part blob;
+    } blobs[3];
+    Part gpu_model, cpu_model;
+} quietnet_networks;
 
-std::span<const std::uint8_t> network() { return quietnet_network.blob.bytes(); }
-EngineModel gpu_model() { return {quietnet_network.gpu_model.bytes(), quietnet_network.gpu_weights.bytes()}; }
-EngineModel cpu_model() { return {quietnet_network.cpu_model.bytes(), quietnet_network.cpu_weights.bytes()}; }
+std::span<const std::uint8_t> network(std::uint32_t model_index) {
+    for (const auto& [index, blob] : quietnet_networks.blobs)
+        if (index == model_index) return blob.bytes();
+    return {};
+}
+
+std::span<const std::uint8_t> gpu_model() { return quietnet_networks.gpu_model.bytes(); }
+std::span<const std::uint8_t> cpu_model() { return quietnet_networks.cpu_model.bytes(); }
 
 } // namespace nyxe::quietnet

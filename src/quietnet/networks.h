@@ -1,4 +1,4 @@
-// The trained network, part of the library's constant data.
+// The trained networks, part of the library's constant data.
 #pragma once
 
 #include <cstdint>
@@ -6,16 +6,11 @@
 
 namespace nyxe::quietnet {
 
-constexpr std::uint32_t kModelIndex = 11; // the one that there is
+// For the tensor processor: 11 serves at all gains, 12 at low ones and 40 at high ones. Empty for any other index.
+std::span<const std::uint8_t> network(std::uint32_t model_index);
 
-// For the tensor processor.
-std::span<const std::uint8_t> network();
-
-// The same network for the neural engine.
-struct EngineModel {
-    std::span<const std::uint8_t> model, weights;
-};
-EngineModel gpu_model();
-EngineModel cpu_model();
+// Model images for the neural engine, of all the networks. Their weights are those of the blob.
+std::span<const std::uint8_t> gpu_model();
+std::span<const std::uint8_t> cpu_model();
 
 } // namespace nyxe::quietnet

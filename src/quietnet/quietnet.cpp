@@ -56,13 +56,13 @@ template <class... Values> void log(const char* format, Values... values) {
 }
 
 bool use_tensor_processor(QuietnetContext& context) {
-    const int result = context.on_tensors.create();
+    const int result = context.on_tensors.create(context.blob);
     if (result != 0) log("the tensor processor does not take the network, code %d\n", result);
     return result == 0;
 }
 
 bool use_gpu(QuietnetContext& context) {
-    const int result = context.on_gpu.create(gpu_model());
+    const int result = context.on_gpu.create(gpu_model(), context.blob);
     if (result != 0) log("no GPU takes the network, code %d\n", result);
     return result == 0;
 }
@@ -71,7 +71,7 @@ int use_processor(QuietnetContext& context) {
     context.on_gpu.release();
     for (EngineTiles& network : context.on_cpu) {
         if (network) continue;
-        if (const int result = network.create(cpu_model()); result != 0) return result;
+        if (const int result = network.create(cpu_model(), context.blob); result != 0) return result;
     }
     return KEL_NYXE_OK;
 }
@@ -150,7 +150,8 @@ const ModuleVersionInfo* Quietnet_GetVersion() {
 int Quietnet_Init(QuietnetContext*& context, const QuietnetParam& param) {
     context = new (std::nothrow) QuietnetContext;
     if (context == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
-    if (param.iModelindex != kModelIndex) {
+    context->blob = network(param.iModelindex);
+    if (context->blob.empty()) {
         log("Not support this model!\n");
         return KEL_NYXE_ERR_INVALID_PARAM;
     }

@@ -22,7 +22,7 @@ struct QuietnetParam {
     float fGainB = 1;
     std::int32_t iHeight = 3000;
     std::int32_t iWidth = 4000;
-    std::uint32_t iModelindex = 1; // 11 is the one that there is
+    std::uint32_t iModelindex = 1; // 11, 12 for low gains, or 40 for high ones
     // 0: on the GPU, 1: on tensor processor and GPU, 2: on the tensor processor. What is missing is replaced, in the
     // end by the processor.
     std::uint32_t iUse_hta = 0;

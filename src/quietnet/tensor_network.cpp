@@ -1,9 +1,6 @@
 #include "quietnet/tensor_network.h"
 
-#include <span>
-
 #include "base/guard.h"
-#include "quietnet/networks.h"
 #include "quietnet/tensor_processor.h"
 #include "quietnet/tiles.h"
 
@@ -28,11 +25,10 @@ struct TensorNetwork::Model {
     }
 };
 
-int TensorNetwork::create() {
+int TensorNetwork::create(std::span<const std::uint8_t> network) {
     return guarded([&] {
         const std::shared_ptr<Model> model = std::make_shared<Model>();
-        const int result = call_in_time([model] {
-            const std::span<const std::uint8_t> network = quietnet::network();
+        const int result = call_in_time([model, network] {
             void* handle = nullptr;
             const int code = model->processor.KelHtpModelCreate(&handle, 0, network.data(),
                                                                 static_cast<std::int64_t>(network.size()), kPriority);

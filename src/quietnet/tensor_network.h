@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 
 #include "base/buffer.h"
 
@@ -19,7 +20,7 @@ public:
     ~TensorNetwork() { release(); }
 
     // 0, or why the processor does not take the network.
-    int create();
+    int create(std::span<const std::uint8_t> network);
     void release();
     explicit operator bool() const { return model_ != nullptr; }
 

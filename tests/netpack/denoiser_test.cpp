@@ -13,6 +13,7 @@
 #include "netrun/quantise.h"
 #include "qnnhtp/network.h"
 #include "qnnhtp/qnnhtp.h"
+#include "quietnet/engine_weights.h"
 #include "quietnet/networks.h"
 #include "quietnet/transfer.h"
 #include "simulator/capture.h"
@@ -60,7 +61,7 @@ Array denoise(const PackedNet& packed, const Array& input) {
 }
 
 std::vector<std::uint16_t> run_on_tensor_processor(std::vector<std::uint16_t> tile) {
-    const std::span<const std::uint8_t> blob = quietnet::network();
+    const std::span<const std::uint8_t> blob = quietnet::network(11);
     std::vector<std::uint16_t> result(tile.size());
     const auto tensor = [](std::vector<std::uint16_t>& data) {
         return HtpTensor{kSide, kSide, kPlanes, 2, static_cast<std::uint32_t>(data.size() * 2), 0, data.data(), 0};
@@ -99,7 +100,7 @@ double quality(const Array& picture, const Array& truth) {
 }
 
 TEST(Denoiser, LosesLittleInBytes) {
-    const DenoiserExporter exporter(quietnet::network(), kSide / 2);
+    const DenoiserExporter exporter(quietnet::network(11), kSide / 2);
     const PackedNet floats = pack(Graph(exporter.model(), {}), {});
     // Calibrated on other scenes than it is judged on.
     std::vector<Range> ranges;
@@ -123,7 +124,7 @@ TEST(Denoiser, GivesWhatTheTensorProcessorGives) {
     const std::vector<std::uint16_t> tile = shoot(street());
     const std::size_t plane = kSide * kSide;
     // Packed for larger tiles than it gets.
-    const DenoiserExporter exporter(quietnet::network(), kSide * 3 / 2);
+    const DenoiserExporter exporter(quietnet::network(11), kSide * 3 / 2);
     const Array result = denoise(pack(Graph(exporter.model(), {}), {}), as_input(tile));
 
     const std::vector<std::uint16_t> expected = run_on_tensor_processor(tile);
@@ -139,9 +140,29 @@ TEST(Denoiser, GivesWhatTheTensorProcessorGives) {
     RecordProperty("largest", std::to_string(largest));
 }
 
+// The library packs the networks' weights itself, into model images that serve for all of them.
+TEST(Denoiser, FindsTheEnginesWeightsInItsBlobs) {
+    for (const std::uint32_t index : {11, 12, 40})
+        for (const std::uint32_t runner : {kRunnerCpu, kRunnerOpenCl}) {
+            SCOPED_TRACE(index);
+            const std::span<const std::uint8_t> blob = quietnet::network(index);
+            const PackedNet packed = pack(Graph(DenoiserExporter(blob).model(), {}), {runner});
+            const auto image = runner == kRunnerCpu ? quietnet::cpu_model() : quietnet::gpu_model();
+            OwnedNet::Memory model(image.size());
+            std::copy(image.begin(), image.end(), model.begin());
+            auto& net = *reinterpret_cast<KelN_Net*>(model.data());
+            net.model_id = reinterpret_cast<const KelN_Net*>(packed.model.image.data())->model_id;
+            ASSERT_TRUE(std::equal(packed.model.image.begin(), packed.model.image.end(), model.begin(), model.end()));
+            const OwnedNet::Memory weights = quietnet::engine_weights(model, blob);
+            EXPECT_TRUE(
+                std::equal(packed.model.weights.begin(), packed.model.weights.end(), weights.begin(), weights.end()));
+            EXPECT_FALSE(quietnet::engine_weights(model, blob.first(blob.size() - 2)));
+        }
+}
+
 TEST(Denoiser, RunsAsOftenAsItIsCreated) {
     constexpr std::int64_t kSmall = 16;
-    const DenoiserExporter exporter(quietnet::network(), kSmall);
+    const DenoiserExporter exporter(quietnet::network(11), kSmall);
     const PackedNet packed = pack(Graph(exporter.model(), {}), {});
     Array input{{1, kPlanes, kSmall, kSmall}, onnx::TensorProto::FLOAT, {}};
     for (int i = 0; i < kPlanes * kSmall * kSmall; ++i) input.values.push_back(0.3 + 0.1 * std::sin(i));

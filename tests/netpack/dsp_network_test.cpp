@@ -65,7 +65,8 @@ void compare(const onnx::ModelProto& model, const Array& input) {
 }
 
 TEST(DspNetworks, DenoiseAsTheProcessorDoes) {
-    compare(DenoiserExporter(quietnet::network(), 64).model(), picture(4, 64));
+    for (const int index : {11, 12, 40})
+        compare(DenoiserExporter(quietnet::network(index), 64).model(), picture(4, 64));
 }
 
 TEST(DspNetworks, FindPeopleAsTheProcessorDoes) {
@@ -78,7 +79,7 @@ TEST(DspNetworks, FindPeopleAsTheProcessorDoes) {
 // The form that signal processors are quickest with: bytes inside, floats for the caller.
 TEST(DspNetworks, DenoiseInBytes) {
     const Array input = picture(4, 64);
-    const PackedNet floats = pack(Graph(DenoiserExporter(quietnet::network(), 64).model(), {}), {});
+    const PackedNet floats = pack(Graph(DenoiserExporter(quietnet::network(11), 64).model(), {}), {});
     std::vector<Range> ranges;
     NetRun measured(floats);
     measured.set_input(0, input);

@@ -55,7 +55,7 @@ void compare(const onnx::ModelProto& model, const std::vector<Array>& pictures) 
 }
 
 TEST(GpuNetworks, DenoiseAsTheProcessorDoes) {
-    compare(DenoiserExporter(quietnet::network(), 64).model(), {picture(4, 64), picture(4, 48), picture(4, 64)});
+    compare(DenoiserExporter(quietnet::network(11), 64).model(), {picture(4, 64), picture(4, 48), picture(4, 64)});
 }
 
 TEST(GpuNetworks, FindPeopleAsTheProcessorDoes) {

@@ -285,7 +285,8 @@ TEST(Quietnet, AnswersWhatItCannotDo) {
     constexpr Case kCases[] = {{1, 0, KEL_NYXE_ERR_INVALID_PARAM}, // the defaults
                                {7, 2, KEL_NYXE_ERR_INVALID_PARAM},
                                {11, 3, kUnavailable},
-                               {11, 2, KEL_NYXE_OK}};
+                               {12, 2, KEL_NYXE_OK},
+                               {40, 2, KEL_NYXE_OK}};
     for (const Case& test : kCases) {
         QuietnetParam param = parameters(600, 600);
         param.iModelindex = test.model;
