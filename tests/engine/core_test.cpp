@@ -127,7 +127,6 @@ TEST(Core, SurvivesAnyWrongNumberInAnImage) {
     const std::vector<float> in(2 * 6 * 5, 1.f);
     std::vector<std::vector<float>> out;
     constexpr std::uint32_t kWrong[] = {0, 1, 2, 3, 160, 0x7fffffff, 0x80000002, 0x80000008, 0xffffffff, 0xfffffff8};
-    ::testing::internal::CaptureStdout();
     int refused = 0;
     for (std::size_t place = 0; place + 4 <= model.image.size(); place += 4)
         for (const std::uint32_t wrong : kWrong) {
@@ -136,7 +135,6 @@ TEST(Core, SurvivesAnyWrongNumberInAnImage) {
             LoadedNet net(damaged);
             refused += net.create() != kNetOk || run(net, in, out) != kNetOk;
         }
-    ::testing::internal::GetCapturedStdout();
     EXPECT_GT(refused, 1000);
 }
 

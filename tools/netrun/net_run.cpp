@@ -18,7 +18,9 @@ namespace {
 std::uint32_t buffer_type(int type) { return type == onnx::TensorProto::UINT8 ? kU8 : kF32; }
 
 void check(std::uint32_t result, const char* what) {
-    if (result != kNetOk) throw std::runtime_error(std::string(what) + " failed with code " + std::to_string(result));
+    if (result != kNetOk)
+        throw std::runtime_error(std::string(what) + " failed with code " + std::to_string(result) +
+                                 "; with NYXE_LOG=1 the engine says why");
 }
 
 // What the output's type can hold.

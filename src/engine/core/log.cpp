@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <cstring>
 
+#include "android/android_system.h"
+
 namespace nyxe::engine {
 
 void keln_print(const char* function, int line, const char* format, ...) {
@@ -13,7 +15,7 @@ void keln_print(const char* function, int line, const char* format, ...) {
     std::vsnprintf(text, sizeof text, format, values);
     va_end(values);
     text[std::strcspn(text, "\n")] = '\0';
-    std::printf("%s@%d: %s\n", function, line, text);
+    __android_log_print(kAndroidLogInfo, "KELN", "%s@%d: %s", function, line, text);
 }
 
 } // namespace nyxe::engine

@@ -1,4 +1,4 @@
-// The engine's messages. Each is a line on standard output that begins with the function and the line it comes from.
+// The engine's messages. Each is a line of the system's log that begins with the function and the line it comes from.
 #pragma once
 
 #include <cstdint>

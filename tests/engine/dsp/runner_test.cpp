@@ -88,7 +88,6 @@ TEST(Dsp, SurvivesAnyWrongNumberInAnImage) {
     const Model model = for_dsp(positive_parts(kBytes));
     const std::uint32_t one[] = {1, 1, 1, 1};
     int refused = 0;
-    ::testing::internal::CaptureStdout();
     for (std::size_t place = 0; place + 4 <= model.image.size(); place += 4)
         for (const std::uint32_t wrong : {0u, 1u, 3u, 160u, 0x7fffffffu, 0x80000008u, 0xffffffffu, 0xfffffff8u}) {
             Model damaged = model;
@@ -111,7 +110,6 @@ TEST(Dsp, SurvivesAnyWrongNumberInAnImage) {
             qubo_set_output_data(net.get(), 0, out.data());
             refused += qubo_net_run(net.get(), 0) != kNetOk;
         }
-    ::testing::internal::GetCapturedStdout();
     EXPECT_GT(refused, 300);
 }
 
@@ -177,7 +175,6 @@ TEST(Dsp, NoReplyLeadsOutOfTheCallersBuffers) {
     constexpr std::uint32_t kWrong[] = {0, 1, 6, 8, 0x14, 0x31, 4, 22, 0x7fffffff, 0x80000000, 0xffffffff};
     const std::vector<std::uint8_t> in(2 * 3 * 5 * 7, 120);
     int told = 0, refused = 0;
-    ::testing::internal::CaptureStdout();
     for (std::size_t word = 0; word < 3 * 64 / 4; ++word)
         for (const std::uint32_t wrong : kWrong) {
             LoadedNet net(model);
@@ -204,7 +201,6 @@ TEST(Dsp, NoReplyLeadsOutOfTheCallersBuffers) {
                 EXPECT_EQ(result, kNetOk) << "what was there before still holds";
             }
         }
-    ::testing::internal::GetCapturedStdout();
     EXPECT_GT(told, 100);
     EXPECT_GT(refused, 100);
 }

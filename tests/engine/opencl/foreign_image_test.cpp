@@ -64,9 +64,7 @@ TEST(ForeignGpuImage, IsRefusedWhenDamaged) {
             }();
             if (qubo_query_model(damaged.image.data(), kImageSize) > damaged.image.size()) continue;
             std::vector<std::uint8_t> exact = damaged.image;
-            ::testing::internal::CaptureStdout();
             check_image(*reinterpret_cast<KelN_Net*>(exact.data()));
-            ::testing::internal::GetCapturedStdout();
         }
 }
 

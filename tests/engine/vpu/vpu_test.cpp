@@ -1,9 +1,11 @@
 // The VPU runner and its memory: failures of the phone's libraries, what the VPU cannot see, and the caches.
 #include "engine/vpu/vpu_net.h"
 
+#include <algorithm>
 #include <cmath>
 #include <thread>
 
+#include "android/android_test.h"
 #include "engine/core/runner.h"
 #include "engine/foreign_image.h"
 #include "engine/one_layer.h"
@@ -103,8 +105,10 @@ TEST_F(VpuTest, LeavesTheLayersToTheVpu) {
     };
     ::testing::internal::CaptureStdout();
     EXPECT_EQ(result(0), kNetNoVpu);
-    const std::string log = ::testing::internal::GetCapturedStdout();
-    EXPECT_NE(log.find("the VPU did not take the net"), std::string::npos) << log;
+    EXPECT_EQ(::testing::internal::GetCapturedStdout(), "") << "which is the camera process's own";
+    EXPECT_TRUE(std::ranges::any_of(platform::take_log(), [](const platform::LogLine& line) {
+        return line.text.find("the VPU did not take the net") != std::string::npos;
+    }));
     EXPECT_EQ(result(offsetof(KelN_Net, inputs)), kNetInvalid) << "a parameter that would change the net itself";
 }
 
