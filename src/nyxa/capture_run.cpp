@@ -136,10 +136,8 @@ void CaptureRun::passed(int point) { PRAX_qv::logInfo(-1, "POINT%d", point); }
 std::int64_t CaptureRun::ask(std::int64_t done, std::int64_t all) {
     if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     const bool stopped = param_.stop != nullptr && *param_.stop;
-    const std::int64_t answer =
-        stopped ? std::int64_t{KEL_NYXE_ERR_CANCELLED} : progress_.callback(done, all, progress_.parameter);
-    if (static_cast<int>(answer) == KEL_NYXE_ERR_CANCELLED) cancelled_ = true;
-    return answer;
+    cancelled_ = stopped || progress_.callback(done, all, progress_.parameter) == KEL_NYXE_ERR_CANCELLED;
+    return cancelled_ ? KEL_NYXE_ERR_CANCELLED : 0;
 }
 
 bool CaptureRun::ask_caller(int point) {

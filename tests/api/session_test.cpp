@@ -100,10 +100,14 @@ TEST(Session, ContextsOnTwoThreadsDoNotMix) {
 
 TEST(Session, AnyOtherAnswerGoesOn) {
     const Picture plain = take(simulated(0));
-    const Picture answered =
-        take(simulated(0), [](std::int64_t, std::int64_t, void*) -> std::int64_t { return KEL_NYXE_MERGED_NOT_FUSED; });
-    EXPECT_EQ(answered.result, plain.result);
-    EXPECT_EQ(answered.samples, plain.samples);
+    constexpr KEL_NYXE_ProgressCallback kAnswers[] = {
+        [](std::int64_t, std::int64_t, void*) -> std::int64_t { return KEL_NYXE_MERGED_NOT_FUSED; },
+        [](std::int64_t, std::int64_t, void*) -> std::int64_t { return 0x100000006; }};
+    for (const KEL_NYXE_ProgressCallback answer : kAnswers) {
+        const Picture answered = take(simulated(0), answer);
+        EXPECT_EQ(answered.result, plain.result);
+        EXPECT_EQ(answered.samples, plain.samples);
+    }
 }
 
 TEST(Session, CallerCancelsAtAnyPoint) {
