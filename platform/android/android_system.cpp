@@ -18,12 +18,12 @@ constexpr std::size_t kLinesKept = 4096;
 std::mutex g_lock;
 
 std::deque<platform::LogLine>& lines() {
-    static std::deque<platform::LogLine> kept;
+    static auto& kept = *new std::deque<platform::LogLine>; // threads log until the process has ended
     return kept;
 }
 
 std::map<std::string, std::string>& properties() {
-    static std::map<std::string, std::string> values;
+    static auto& values = *new std::map<std::string, std::string>;
     return values;
 }
 

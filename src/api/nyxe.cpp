@@ -58,7 +58,11 @@ const ModuleVersionInfo* KEL_NYXE_GetVersion(void) {
 }
 
 std::int32_t KEL_NYXE_PreProcess(void* handle) {
-    return with_session(handle, [](Session& session) { return session.pre_process(); });
+    return with_session(handle, [](Session& session) {
+        const int result = session.pre_process();
+        [[maybe_unused]] static const bool once = stop_captures_at_exit(); // drivers have set up more
+        return result;
+    });
 }
 
 std::int32_t KEL_NYXE_AddOneInputInfo(void* handle, const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) {

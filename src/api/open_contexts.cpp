@@ -1,6 +1,9 @@
 #include "api/open_contexts.h"
 
+#include <new>
 #include <vector>
+
+#include <pthread.h>
 
 namespace nyxe {
 
@@ -45,7 +48,12 @@ void Context::wait_until(std::chrono::steady_clock::time_point deadline) {
 
 OpenContexts& OpenContexts::instance() {
     // Never destroyed: a context that is still open when the process ends must not run into what is gone by then.
-    static auto& contexts = *new OpenContexts;
+    static OpenContexts& contexts = []() -> OpenContexts& {
+        static OpenContexts& created = *new OpenContexts;
+        // A forked process has none of the threads that contexts stand on, and locks that nobody opens.
+        pthread_atfork(nullptr, nullptr, [] { new (&created) OpenContexts(created.last_handle_); });
+        return created;
+    }();
     return contexts;
 }
 

@@ -52,6 +52,7 @@ private:
 
 class OpenContexts {
 public:
+    // One for each process: a forked one doesn't know the contexts of its parent.
     static OpenContexts& instance();
 
     // Returns the caller's handle. It is never used again: a late call must not reach the context that came after.
@@ -65,9 +66,11 @@ public:
     void stop_all();
 
 private:
+    explicit OpenContexts(std::uintptr_t last_handle = 0) : last_handle_(last_handle) {}
+
     std::mutex lock_;
     bool stopped_ = false;
-    std::uintptr_t last_handle_ = 0;
+    std::uintptr_t last_handle_;
     std::map<void*, std::shared_ptr<Context>> contexts_; // by handle
 };
 

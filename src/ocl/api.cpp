@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include "android/android_system.h"
 
@@ -112,6 +113,12 @@ private:
 } // namespace
 
 std::shared_ptr<const Api> load_library() {
+    // A forked process lacks the driver's threads, and its calls would wait for them.
+    static const pid_t owner = getpid();
+    if (getpid() != owner) {
+        log_line("Info: the GPU is left to the process that this one was forked from.\n");
+        return nullptr;
+    }
 #ifndef __ANDROID__
     // PoCL would compile every kernel anew for each frame size, in the middle of a capture and for no gain in speed.
     [[maybe_unused]] static const int set = setenv("POCL_WORK_GROUP_SPECIALIZATION", "0", 0);

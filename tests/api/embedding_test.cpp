@@ -34,13 +34,19 @@ public:
         return result == KEL_NYXE_OK || result == KEL_NYXE_MERGED_NOT_FUSED;
     }
 
+    // A function of the library.
+    template <class Function> Function* call(const char* name) const {
+        return reinterpret_cast<Function*>(dlsym(library_, name));
+    }
+
 private:
     void* library_;
     Run run_;
 };
 
+constexpr unsigned kPatience = 600; // seconds, where much else runs
+
 void lose_patience() {
-    constexpr unsigned kPatience = 600; // seconds, where much else runs
     alarm(kPatience);
     platform::set_htp_idle(true);             // the stand-in's networks stand on a library that does not survive this
     setenv("OCL_ICD_VENDORS", "/nowhere", 1); // drivers of GPUs may not like to be left in the middle of their work
@@ -107,6 +113,39 @@ struct NeededByCaptures {
     std::exit(0);
 }
 
+// Drivers set themselves up while the camera opens, and destroy that when the process ends.
+[[noreturn]] void exit_while_opening(int milliseconds, bool gpu) {
+    alarm(kPatience);
+    if (!gpu) setenv("OCL_ICD_VENDORS", "/nowhere", 1);
+    const Client client;
+    std::thread([=] {
+        while (client.takes_picture()) {
+        }
+    }).detach();
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    std::exit(0);
+}
+
+// The GPU's driver and open contexts have threads, which the child lacks: it must not wait for them.
+[[noreturn]] void fork_after_a_capture_on_the_gpu() {
+    alarm(kPatience);
+    platform::set_htp_idle(true);
+    const Client client;
+    if (!client.takes_picture()) _exit(2);
+    void* handle = nullptr;
+    if (client.call<decltype(KEL_NYXE_Init)>("KEL_NYXE_Init")(&handle, 544, 3, 528, 528) != KEL_NYXE_OK) _exit(3);
+    const auto start = client.call<decltype(KEL_NYXE_PreProcess)>("KEL_NYXE_PreProcess");
+    if (start(handle) != KEL_NYXE_OK) _exit(4);
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(kPatience);
+        if (start(handle) != KEL_NYXE_ERR_INVALID_PARAM) _exit(5);
+        std::exit(client.takes_picture() ? 0 : 6);
+    }
+    int status = 1;
+    _exit(waitpid(child, &status, 0) == child && status == 0 && client.takes_picture() ? 0 : 1);
+}
+
 // The child has one thread, whatever the others held when it was made.
 [[noreturn]] void fork_beside_captures() {
     lose_patience();
@@ -150,4 +189,14 @@ TEST(Embedding, TheProcessMayEndWithinACapture) {
         EXPECT_EXIT(exit_within_captures(milliseconds), testing::ExitedWithCode(0), "") << milliseconds << " ms";
 }
 
-TEST(Embedding, TheProcessMayFork) { EXPECT_EXIT(fork_beside_captures(), testing::ExitedWithCode(0), ""); }
+TEST(Embedding, TheProcessMayEndWhileTheCameraOpens) {
+    for (const bool gpu : {true, false})
+        for (int milliseconds = 5; milliseconds < 1000; milliseconds += milliseconds / 3 + 5)
+            EXPECT_EXIT(exit_while_opening(milliseconds, gpu), testing::ExitedWithCode(0), "")
+                << milliseconds << " ms, GPU: " << gpu;
+}
+
+TEST(Embedding, TheProcessMayFork) {
+    EXPECT_EXIT(fork_beside_captures(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(fork_after_a_capture_on_the_gpu(), testing::ExitedWithCode(0), "");
+}
