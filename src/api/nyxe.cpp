@@ -15,8 +15,8 @@ namespace {
 
 // Calls body(session) for the handle's session.
 template <class Body> std::int32_t with_session(void* handle, Body&& body) {
-    if (handle == nullptr) return KEL_NYXE_ERR_INVALID_PARAM;
     return guarded([&]() -> int {
+        if (handle == nullptr) return NYXE_REFUSE("no context");
         const std::shared_ptr<Context> context = OpenContexts::instance().find(handle);
         if (context == nullptr) return NYXE_REFUSE("%p is no open context", handle);
         return context->use(body);
@@ -73,8 +73,8 @@ std::int32_t KEL_NYXE_Process(void* handle, const KEL_NYXE_Faces* faces, const _
                               const void* user_data, std::int32_t scene_mode, __tag_rect* rect,
                               KEL_NYXE_ProgressCallback callback, void* parameter, std::int64_t,
                               std::int32_t frame_tag) {
+    if (rect != nullptr) *rect = {}; // until there is a picture
     return with_session(handle, [&](Session& session) {
-        if (rect != nullptr) *rect = {}; // until there is a picture
         return session.process({faces, output, user_data, scene_mode, rect, callback, parameter, frame_tag});
     });
 }

@@ -66,6 +66,7 @@ bool try_allocations(int process, int processes, bool all) {
     const sim::Scene scene = all ? sim::street_scene(kSmall, kSmall) : sim::portrait_scene(kSmall, kSmall);
     const nyxe::tools::Capture capture = sim::simulate(scene, {.exposures = {{-4}, {-2}, {}, {}}});
     std::array<double, 4> seen{}; // in what the last run wrote
+    bool promised = false;        // the rectangle says that there is a picture
     const auto run = [&](long failing) {
         Shot shot(capture);
         ClientCapture& client = shot.client();
@@ -73,6 +74,7 @@ bool try_allocations(int process, int processes, bool all) {
         arm_heap_fault(failing);
         const int result = client_run(&client);
         seen = colours(client);
+        promised = client.rect.right > client.rect.left;
         return result;
     };
     run(0); // what the first capture of a process sets up stays
@@ -84,7 +86,7 @@ bool try_allocations(int process, int processes, bool all) {
     const auto try_call = [&](long call) {
         const int result = run(call);
         const bool wrote = seen[1] > 0;
-        if ((has_picture(result) ? wrote : result == KEL_NYXE_ERR_NO_MEMORY) &&
+        if (wrote == promised && (has_picture(result) ? wrote : result == KEL_NYXE_ERR_NO_MEMORY) &&
             (!wrote || same_colours(seen, expected)) && Balance::now() == Balance{})
             return;
         std::fprintf(stderr, "allocation %ld of %ld failed: result %d, colours %.3f %.3f, expected %.3f %.3f\n", call,
