@@ -133,6 +133,10 @@ NYXE_API const ModuleVersionInfo* KEL_NYXE_GetVersion(void);
 /* Starts the engine. */
 NYXE_API int32_t KEL_NYXE_PreProcess(void* handle);
 
+/*
+ * Each frame of a capture comes once, in any order. KEL_NYXE_Process ends the capture, whatever it answers. One that is
+ * given up before needs no call: the next one begins when a frame comes again.
+ */
 NYXE_API int32_t KEL_NYXE_AddOneInputInfo(void* handle, const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list);
 
 /*

@@ -1,7 +1,9 @@
 // Passes one frame of the capture through unchanged, so that the camera can be judged without this library.
 #include <new>
+#include <utility>
 
 #include "api/input_check.h"
+#include "api/input_list.h"
 #include "api/session.h"
 #include "base/buffer.h"
 #include "base/parallel.h"
@@ -25,6 +27,8 @@ public:
 
     int add_frame(const _tag_RAWFrameInfo*, const _tag_RAWInputList* list) override {
         if (list == nullptr) return NYXE_REFUSE("no frame list");
+        if (list->index >= KEL_NYXE_MAX_FRAMES) return KEL_NYXE_OK;
+        if (arrivals_.begins_capture(list->index)) filled_ = false;
         if (list->index != kFramePassed) return KEL_NYXE_OK;
         const View<std::uint16_t> input = samples(*list);
         if (input.empty()) return NYXE_REFUSE("the frame does not fit %d x %d", width_, height_);
@@ -34,10 +38,12 @@ public:
     }
 
     int process(const ProcessRequest& request) override {
+        const bool filled = std::exchange(filled_, false);
+        arrivals_.end_capture();
         if (request.output == nullptr || request.rect == nullptr) return NYXE_REFUSE("no output frame or rectangle");
         const View<std::uint16_t> output = samples(*request.output);
         if (output.empty()) return NYXE_REFUSE("the output does not fit %d x %d", width_, height_);
-        if (!filled_) return NYXE_REFUSE("frame %u, which passes through, was never added", kFramePassed);
+        if (!filled) return NYXE_REFUSE("frame %u, which passes through, was never added", kFramePassed);
         copy_plane(frame_.plane(width_, height_), output);
         *request.rect = {0, 0, width_, height_};
         return KEL_NYXE_OK;
@@ -57,7 +63,8 @@ private:
     int width_;
     int height_;
     Buffer<std::uint16_t> frame_;
-    bool filled_ = false;
+    Arrivals arrivals_;
+    bool filled_ = false; // with the frame of this capture
 };
 
 } // namespace

@@ -58,7 +58,7 @@ RpcRegistration register_plane(const OvlxImage& image, int rpc_fd) {
 } // namespace
 
 int CaptureSession::check_capture(const ProcessRequest& request) const {
-    if (capture_done_) return NYXE_REFUSE("no frame was added since the last capture");
+    if (capture_.count == 0) return NYXE_REFUSE("no frame was added since the last capture");
     if (capture_.count < 2) return NYXE_REFUSE("a capture of %u frames", capture_.count);
     const InputFrame& first = capture_.frames[0];
     for (std::uint32_t i = 0; i < capture_.count; ++i) {
@@ -104,20 +104,16 @@ std::vector<_tag_RAWImage> CaptureSession::frame_records(std::int32_t frame_tag)
 }
 
 int CaptureSession::process(const ProcessRequest& request) {
+    struct CaptureEnds { // whatever comes of it
+        ~CaptureEnds() { session.forget_frames(); }
+        CaptureSession& session;
+    } const ends{*this};
     if (request.output == nullptr || request.rect == nullptr) return NYXE_REFUSE("no output frame or rectangle");
     if (engine_ == nullptr) return KEL_NYXE_ERR_NOT_READY;
     if (const int result = check_capture(request)) return result;
     dump_input_info({capture_, param_.cameramode, request.scene_mode, request.faces});
 
-    capture_done_ = true;
     tidying_.wait();
-    struct CopiesUsedUp {
-        ~CopiesUsedUp() {
-            if (used) capture.clear();
-        }
-        InputList& capture;
-        bool used;
-    } const used_up{capture_, hard_copy_};
     const int result = run(request);
     tidying_.start([](void* session) { static_cast<CaptureSession*>(session)->return_memory(); }, this);
     return result;

@@ -75,7 +75,7 @@ int CaptureSession::post_process() {
     const int result = engine_ != nullptr ? Duskmerge_Uninit(memory_.manager(), engine_) : kNotStarted;
     const bool had_engine = std::exchange(engine_, nullptr) != nullptr;
     memory_.close_manager();
-    capture_.clear(); // of one that was given up halfway
+    forget_frames(); // of a capture that was given up halfway
     if (had_engine) {
         return_spare_memory();
         return_free_memory();
@@ -83,12 +83,20 @@ int CaptureSession::post_process() {
     return result;
 }
 
+void CaptureSession::forget_frames() {
+    capture_.clear();
+    arrivals_.end_capture();
+}
+
 int CaptureSession::add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list) {
     if (info == nullptr || list == nullptr) return NYXE_REFUSE("a frame without description");
     if (engine_ == nullptr) return KEL_NYXE_ERR_NOT_READY;
-    InputFrame frame;
+    if (list->index >= list->count || list->count > KEL_NYXE_MAX_FRAMES)
+        return NYXE_REFUSE("frame %u of %u", list->index, list->count);
+    if (arrivals_.begins_capture(list->index)) capture_.clear();
     if (const int result = check_added_frame(*info, *list)) return result;
 
+    InputFrame frame;
     frame.added = true;
     frame.image = list->frames[0];
     frame.image.height = param_.height;
@@ -99,8 +107,6 @@ int CaptureSession::add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInput
     fill_black_levels(frame.info, frame.image.pixelFormat);
     if (hard_copy_ && !copy_samples(frame)) return KEL_NYXE_ERR_NO_MEMORY;
 
-    if (capture_done_) capture_.clear();
-    capture_done_ = false;
     capture_.camera_state = list->camera_state;
     capture_.count = list->count;
     capture_.frames[list->index] = std::move(frame);
@@ -108,8 +114,6 @@ int CaptureSession::add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInput
 }
 
 int CaptureSession::check_added_frame(const _tag_RAWFrameInfo& info, const _tag_RAWInputList& list) const {
-    if (list.index >= list.count || list.count > KEL_NYXE_MAX_FRAMES)
-        return NYXE_REFUSE("frame %u of %u", list.index, list.count);
     if (list.camera_state < 1 || list.camera_state > 3) return NYXE_REFUSE("camera state %u", list.camera_state);
     char name[24];
     std::snprintf(name, sizeof name, "frame %u", list.index);

@@ -30,6 +30,7 @@ private:
     int check_added_frame(const _tag_RAWFrameInfo& info, const _tag_RAWInputList& list) const;
     bool fits_context(const OvlxImage& image) const;
     int check_capture(const ProcessRequest& request) const;
+    void forget_frames();
     int run(const ProcessRequest& request);
     void return_memory();
     std::vector<_tag_RAWImage> frame_records(std::int32_t frame_tag) const;
@@ -41,8 +42,8 @@ private:
     WorkingMemory memory_;
     Engine* engine_ = nullptr;
     InputList capture_;
-    bool capture_done_ = false; // the next frame added starts a new capture
-    Worker tidying_;            // gives memory back while the caller looks at the picture; the last member
+    Arrivals arrivals_;
+    Worker tidying_; // gives memory back while the caller looks at the picture; the last member
 };
 
 } // namespace nyxe

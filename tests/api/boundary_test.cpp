@@ -284,6 +284,52 @@ TEST(Boundary, EachStartForgetsTheFramesBeforeIt) {
     EXPECT_EQ(calls.shot.capture().frames[1].samples, before.frames[1].samples);
 }
 
+// On a context that is kept, without a call between the captures.
+TEST(Boundary, NoCaptureGetsFramesOfAnEarlierOne) {
+    struct Lacking {
+        int frame;
+        bool refused; // else it never comes
+        bool processed;
+    };
+    constexpr std::pair<Lacking, Lacking> kCases[] = {
+        {{2, false, true}, {0, false, true}},
+        {{2, true, false}, {0, true, true}},
+        {{1, true, true}, {2, true, true}},
+        {{-1, false, false}, {1, false, true}}, // complete, but the camera thought better of it
+    };
+    for (const auto& [first, second] : kCases) {
+        Calls calls;
+        calls.input.count = 3;
+        for (const Lacking& capture : {first, second}) {
+            for (int i = 0; i < 3; ++i) {
+                if (i == capture.frame && !capture.refused) continue;
+                calls.choose(i);
+                if (i == capture.frame) calls.info.shutter = 0;
+                EXPECT_EQ(calls.add(), i == capture.frame ? KEL_NYXE_ERR_INVALID_PARAM : KEL_NYXE_OK);
+            }
+            if (!capture.processed) continue;
+            calls.rect = {1, 2, 3, 4};
+            EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM) << first.frame << ", " << second.frame;
+            EXPECT_EQ(calls.rect.right, 0);
+        }
+    }
+}
+
+TEST(Boundary, AContextThatWasClosedLeavesNoRectangle) {
+    Calls calls;
+    void* const closed = calls.handle;
+    ASSERT_EQ(KEL_NYXE_Uninit(&calls.handle), KEL_NYXE_OK);
+    for (void* handle : {closed, static_cast<void*>(nullptr)}) {
+        calls.rect = {1, 2, 3, 4};
+        platform::take_log();
+        EXPECT_EQ(KEL_NYXE_Process(handle, nullptr, &calls.output, nullptr, 0, &calls.rect, nullptr, nullptr, 0, 0),
+                  KEL_NYXE_ERR_INVALID_PARAM);
+        EXPECT_EQ(platform::take_log().size(), 1u);
+        EXPECT_EQ(calls.rect.right, 0);
+        EXPECT_EQ(calls.rect.bottom, 0);
+    }
+}
+
 TEST(Boundary, BadTuningBlobsAreRefusedAndCostNoContext) {
     const auto set = [](const std::vector<std::uint8_t>& blob) {
         return KEL_NYXE_SetBinData(static_cast<int>(blob.size()), blob.data());
@@ -341,6 +387,9 @@ TEST(Boundary, BypassHoldsForTheWholeContext) {
         EXPECT_EQ(KEL_NYXE_AddOneInputInfo(passing, &calls.info, &calls.input), KEL_NYXE_ERR_INVALID_PARAM);
         EXPECT_EQ(process(), KEL_NYXE_ERR_INVALID_PARAM) << "without a frame";
         calls.input.frames[0].pitches[0] += 2;
+        EXPECT_EQ(KEL_NYXE_AddOneInputInfo(passing, &calls.info, &calls.input), KEL_NYXE_OK);
+        EXPECT_EQ(process(), KEL_NYXE_OK);
+        EXPECT_EQ(process(), KEL_NYXE_ERR_INVALID_PARAM) << "the frame was another capture's";
         EXPECT_EQ(KEL_NYXE_AddOneInputInfo(passing, &calls.info, &calls.input), KEL_NYXE_OK);
         calls.output.frames[0].pitches[0] -= 2;
         EXPECT_EQ(process(), KEL_NYXE_ERR_INVALID_PARAM);
