@@ -1,5 +1,6 @@
 // KEL_NYXE_Process: hands the frames of a capture to the engine and its picture to the caller.
 #include <algorithm>
+#include <cstdio>
 #include <utility>
 
 #include "api/capture_session.h"
@@ -13,8 +14,6 @@
 namespace nyxe {
 
 namespace {
-
-constexpr double kLeastGain = 0.001; // below it the camera did not report one
 
 bool share_memory(const OvlxImage& a, const OvlxImage& b) {
     const auto end = [](const OvlxImage& image) {
@@ -67,6 +66,9 @@ int CaptureSession::check_capture(const ProcessRequest& request) const {
         if (frame.image.pixelFormat != first.image.pixelFormat)
             return NYXE_REFUSE("frame %u has format 0x%x, frame 0 has 0x%x", i, frame.image.pixelFormat,
                                first.image.pixelFormat);
+        char name[24];
+        std::snprintf(name, sizeof name, "frame %u", i);
+        if (const int result = check_black_drift(frame.info, first.info, first.image.pixelFormat, name)) return result;
         for (std::uint32_t j = 0; j < i; ++j)
             if (share_memory(frame.image, capture_.frames[j].image))
                 return NYXE_REFUSE("frames %u and %u share memory", j, i);

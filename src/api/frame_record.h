@@ -7,6 +7,8 @@
 
 namespace nyxe {
 
+constexpr float kLeastGain = 0.001f; // below it the camera did not report one
+
 constexpr int kLensShadingWidth = 17;
 constexpr int kLensShadingHeight = 13;
 constexpr int kLensShadingPoints = kLensShadingWidth * kLensShadingHeight;

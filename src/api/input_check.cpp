@@ -1,6 +1,7 @@
 #include "api/input_check.h"
 
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 
 #include "api/frame_record.h"
@@ -13,8 +14,18 @@ namespace {
 // The thumbnails of smaller frames are too small to align.
 constexpr int kLeastSide = 528;
 
-bool is_positive(float value) { return std::isfinite(value) && value > 0; }
-bool is_positive_or_zero(float value) { return std::isfinite(value) && value >= 0; }
+// What lies beyond these limits is an error of the caller's, not a dark night: it would give a useless picture.
+constexpr float kMostSensorGain = 100000; // ISO 5 million, more than any camera has
+constexpr float kMostDigitalGain = 1024;  // the least sample of 10 bits becomes white
+constexpr float kLeastDigitalGain = 1.0f / 32;
+constexpr float kMostColourGain = 32; // for white balance and lens shading; candles and wide lenses need up to 8
+
+bool is_within(float value, float least, float most) { return value >= least && value <= most; } // nor NaN
+
+// Some cameras leave it out.
+bool is_digital_gain(float value) {
+    return is_within(value, 0, kLeastGain) || is_within(value, kLeastDigitalGain, kMostDigitalGain);
+}
 
 } // namespace
 
@@ -51,12 +62,13 @@ int check_frame_info(const _tag_RAWFrameInfo& info, const OvlxImage& image, cons
     std::int32_t depth = 0;
     std::int32_t bayer = 0;
     parse_raw_format(image.pixelFormat, depth, bayer);
-    if (!is_positive_or_zero(info.sensorGain) || !is_positive_or_zero(info.ispGain) ||
-        !is_positive_or_zero(info.adrc_gain))
+    if (!is_within(info.sensorGain, 0, kMostSensorGain) || !is_digital_gain(info.ispGain) ||
+        !is_digital_gain(info.adrc_gain) || info.ispGain * info.adrc_gain > kMostDigitalGain)
         return NYXE_REFUSE("%s: gains sensor %f, isp %f, adrc %f", name, info.sensorGain, info.ispGain, info.adrc_gain);
-    if (!is_positive(info.shutter)) return NYXE_REFUSE("%s: shutter %f", name, info.shutter);
+    if (!std::isfinite(info.shutter) || info.shutter <= 0) return NYXE_REFUSE("%s: shutter %f", name, info.shutter);
     for (const float gain : white_balance(info, bayer))
-        if (!is_positive(gain)) return NYXE_REFUSE("%s: white-balance gain %f", name, gain);
+        if (!is_within(gain, 1 / kMostColourGain, kMostColourGain))
+            return NYXE_REFUSE("%s: white-balance gain %f", name, gain);
     return check_black_level(info, image, name);
 }
 
@@ -70,11 +82,24 @@ int check_black_level(const _tag_RAWFrameInfo& info, const OvlxImage& image, con
     return KEL_NYXE_OK;
 }
 
+int check_black_drift(const _tag_RAWFrameInfo& info, const _tag_RAWFrameInfo& first, std::uint32_t pixel_format,
+                      const char* name) {
+    const int most = static_cast<int>(default_black_level(pixel_format)) / 2; // sensors drift by a few counts
+    for (int position = 0; position < 4; ++position) {
+        const auto black = static_cast<int>(info.blackLevel[position]);
+        const auto expected = static_cast<int>(first.blackLevel[position]);
+        if (std::abs(black - expected) > most)
+            return NYXE_REFUSE("%s: black level %d, where frame 0 has %d", name, black, expected);
+    }
+    return KEL_NYXE_OK;
+}
+
 int check_lens_shading(const _tag_RAWFrameInfo& info) {
     if (info.bEnableLSC == 0 || !has_lens_shading_gains(info)) return KEL_NYXE_OK;
     for (const auto& table : info.lscTable)
         for (int point = 0; point < kLensShadingPoints; ++point)
-            if (!is_positive(table[point])) return NYXE_REFUSE("lens-shading gain %d is %f", point, table[point]);
+            if (!is_within(table[point], 1 / kMostColourGain, kMostColourGain))
+                return NYXE_REFUSE("lens-shading gain %d is %f", point, table[point]);
     return KEL_NYXE_OK;
 }
 

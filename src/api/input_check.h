@@ -25,6 +25,9 @@ int check_raw_samples(const OvlxImage& image, const char* name);
 int check_raw_image(const OvlxImage& image, const char* name);
 int check_frame_info(const _tag_RAWFrameInfo& info, const OvlxImage& image, const char* name);
 int check_black_level(const _tag_RAWFrameInfo& info, const OvlxImage& image, const char* name);
+// Frames of one capture come from one sensor. Black levels that were left out are filled in already.
+int check_black_drift(const _tag_RAWFrameInfo& info, const _tag_RAWFrameInfo& first, std::uint32_t pixel_format,
+                      const char* name);
 int check_lens_shading(const _tag_RAWFrameInfo& info);
 
 } // namespace nyxe

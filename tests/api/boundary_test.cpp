@@ -1,4 +1,6 @@
 // The exported functions, as the caller sees them.
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <fstream>
@@ -67,7 +69,9 @@ struct Calls {
         }
         return KEL_NYXE_OK;
     }
-    int process() { return KEL_NYXE_Process(handle, nullptr, &output, nullptr, 0, &rect, nullptr, nullptr, 0, 0); }
+    int process(KEL_NYXE_ProgressCallback callback = nullptr) {
+        return KEL_NYXE_Process(handle, nullptr, &output, nullptr, 0, &rect, callback, nullptr, 0, 0);
+    }
 
     Shot shot{capture_of(0)};
     void* handle = nullptr;
@@ -121,6 +125,13 @@ TEST(Boundary, FramesThatCannotBeUsedAreRefusedWithALogLine) {
         {"shutter", [](Calls& c) { c.info.shutter = 0; }},
         {"endless shutter", [](Calls& c) { c.info.shutter = INFINITY; }},
         {"black level", [](Calls& c) { c.info.blackLevel[2] = 1023; }},
+        // Finite, but no camera reports them.
+        {"sensor gain of 1e30", [](Calls& c) { c.info.sensorGain = 1e30f; }},
+        {"isp gain of 1e6", [](Calls& c) { c.info.ispGain = 1e6f; }},
+        {"adrc gain of 1e6", [](Calls& c) { c.info.adrc_gain = 1e6f; }},
+        {"digital gains of 1e6 together", [](Calls& c) { c.info.ispGain = c.info.adrc_gain = 1e3f; }},
+        {"isp gain of 1/100", [](Calls& c) { c.info.ispGain = 0.01f; }},
+        {"white balance of 1e6", [](Calls& c) { std::ranges::fill(c.info.wbGain, 1e6f); }},
     };
     const _tag_RAWFrameInfo info = calls.info;
     const _tag_RAWInputList input = calls.input;
@@ -135,6 +146,37 @@ TEST(Boundary, FramesThatCannotBeUsedAreRefusedWithALogLine) {
     EXPECT_EQ(KEL_NYXE_AddOneInputInfo(nullptr, &info, &input), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(KEL_NYXE_AddOneInputInfo(calls.handle, nullptr, &input), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(KEL_NYXE_AddOneInputInfo(calls.handle, &info, nullptr), KEL_NYXE_ERR_INVALID_PARAM);
+}
+
+TEST(Boundary, FramesOfUnusualSensorsAreTaken) {
+    const std::pair<const char*, std::function<void(_tag_RAWFrameInfo&)>> cases[] = {
+        {"nothing cut to save highlights", [](auto& info) { info.adrc_gain = 0; }},
+        {"ISO 400,000 with much of it digital",
+         [](auto& info) {
+             info.sensorGain = 128;
+             info.ispGain = 64;
+         }},
+        {"candles", [](auto& info) { info.wbGain[3] = 9; }},
+        {"green above one", [](auto& info) { std::ranges::fill(info.wbGain, 2.0f); }},
+        {"lens", [](auto& info) { info.lscTable[0][0] = 12; }},
+        {"black that drifts, another for each colour",
+         [](auto& info) {
+             std::ranges::copy(std::array{52u, 64u, 70u, 90u}, info.blackLevel);
+         }},
+    };
+    Calls calls;
+    for (const auto& [name, change] : cases) {
+        calls.shot = Shot(capture_of(0));
+        calls.input.count = 7;
+        for (int i = 6; i >= 0; --i) {
+            calls.choose(i);
+            change(calls.info);
+            if (i == 3) calls.info.blackLevel[1] += 12;
+            EXPECT_EQ(calls.add(), KEL_NYXE_OK) << name;
+        }
+        const KEL_NYXE_ProgressCallback enough = [](std::int64_t, std::int64_t, void*) -> std::int64_t { return 6; };
+        EXPECT_EQ(calls.process(enough), KEL_NYXE_ERR_CANCELLED) << name;
+    }
 }
 
 TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
@@ -152,6 +194,9 @@ TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
          }},
         {"mixed formats", [](Calls& c) { c.input.frames[0].pixelFormat ^= 3; }},
         {"lens gains", [](Calls& c) { c.info.lscTable[2][5] = kNan; }},
+        {"lens gains of 1e6", [](Calls& c) { c.info.lscTable[0][7] = 1e6f; }},
+        {"black level far above the other's", [](Calls& c) { std::ranges::fill(c.info.blackLevel, 1000); }},
+        {"black level far below the other's", [](Calls& c) { c.info.blackLevel[3] = 1; }},
         {"no gain", [](Calls& c) { c.info.sensorGain = 0; }},
         {"no digital gain", [](Calls& c) { c.info.ispGain = 0; }},
         {"no output", [](Calls& c) { c.output.count = 0; }},
