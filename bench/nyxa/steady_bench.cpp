@@ -1,8 +1,8 @@
 // How steady the brightness is: scenes with more or less that moves, against the same scenes with nothing that does.
 //     steady_bench [FILTER] [--photos FOLDER] [--size WxH] [--seed N] [--light STOPS] [--gain G] [--out FOLDER]
 // What stands still has to come out alike, whoever passes: in dark clothes, usual ones and bright ones, a few or a
-// crowd, with faces reported and without. Each row tells by how much it gets brighter, in percent: all that stands
-// still, and its darkest and brightest tenth.
+// crowd, with faces reported and without. So does everything in the wind. Each row tells by how much it gets brighter,
+// in percent: all that stands still, and its darkest and brightest tenth.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -84,6 +84,18 @@ std::optional<Brightness> shoot(const Scene& scene, const Options& options, cons
 void run(const std::string& name, const Scene& scene, const Options& options) {
     const std::optional<Brightness> usual = shoot(scene, options, name);
     if (!usual) return;
+    const auto compare = [&](const char* row, const Scene& changed) {
+        const std::optional<Brightness> now = shoot(changed, options, row);
+        if (!now) return;
+        std::printf("%-44s %+6.1f %+6.1f %+6.1f\n", row, 100 * brighter(*now, *usual),
+                    100 * brighter(*now, *usual, 0, 0.1), 100 * brighter(*now, *usual, 0.9, 1));
+        std::fflush(stdout);
+    };
+    for (const float sway : {3.0f, 6.0f}) {
+        Scene windy = scene;
+        windy.sway = sway;
+        compare((name + " wind " + std::to_string(static_cast<int>(sway))).c_str(), windy);
+    }
     for (const bool faces : {false, true})
         for (const float clothes : {0.25f, 1.0f, 4.0f})
             for (const int percent : {6, 18, 40}) {
@@ -91,12 +103,7 @@ void run(const std::string& name, const Scene& scene, const Options& options) {
                 char row[80];
                 std::snprintf(row, sizeof row, "%s %d %% clothes %g%s", name.c_str(), percent,
                               static_cast<double>(clothes), faces ? " faces" : "");
-                const Scene busy = with_people(scene, {static_cast<float>(percent) / 100, clothes, faces});
-                const std::optional<Brightness> now = shoot(busy, options, row);
-                if (!now) continue;
-                std::printf("%-44s %+6.1f %+6.1f %+6.1f\n", row, 100 * brighter(*now, *usual),
-                            100 * brighter(*now, *usual, 0, 0.1), 100 * brighter(*now, *usual, 0.9, 1));
-                std::fflush(stdout);
+                compare(row, with_people(scene, {static_cast<float>(percent) / 100, clothes, faces}));
             }
 }
 

@@ -25,7 +25,7 @@ Light photograph(const sim::Scene& scene, const sim::CaptureSettings& settings) 
     return light;
 }
 
-// Two shots in a row: in the second one people pass, who are brighter than the scene.
+// Two shots in a row: people pass in the second one.
 TEST(Moving, WhatStandsStillIsAsBrightWhoeverPasses) {
     sim::CaptureSettings settings{.exposures = kUsual};
     settings.sensor_gain = 1;
@@ -34,10 +34,6 @@ TEST(Moving, WhatStandsStillIsAsBrightWhoeverPasses) {
         for (const float share : {0.1f, 0.2f, 0.3f}) {
             sim::Scene busy = scene;
             busy.movers = sim::passers_by(scene, share);
-            for (sim::Mover& mover : busy.movers)
-                mover.draw = [draw = mover.draw](float time) {
-                    return cv::Mat(draw(time).mul(cv::Scalar(2, 2, 2, 1)));
-                };
             const Light crowded = photograph(busy, settings);
             std::vector<float> brighter;
             for (int y = 1; y + 1 < empty.truth.rows; ++y)
@@ -51,6 +47,25 @@ TEST(Moving, WhatStandsStillIsAsBrightWhoeverPasses) {
             std::nth_element(brighter.begin(), brighter.begin() + brighter.size() / 2, brighter.end());
             EXPECT_NEAR(brighter[brighter.size() / 2], 1, 0.1) << share;
         }
+    }
+}
+
+// A tree before a house front: the wind changes how it stands in every frame, but not how bright the night is.
+TEST(Moving, WindDoesNotChangeTheBrightness) {
+    sim::Scene tree = sim::street_scene(768, 576).dimmed(0.5f);
+    tree.movers.clear();
+    cv::RNG random(1);
+    for (int i = 0; i < 1500; ++i) {
+        const cv::Point leaf(random.uniform(250, 840), random.uniform(60, 400));
+        const double light = random.uniform(0.1, 0.9), turn = random.uniform(0, 180);
+        for (std::size_t colour = 0; colour < 3; ++colour)
+            cv::ellipse(tree.light[colour], leaf, {14, 5}, turn, 0, 360, light * (colour == 1 ? 1 : 0.6), cv::FILLED,
+                        cv::LINE_AA);
+    }
+    const double calm = cv::mean(photograph(tree, {.exposures = kUsual}).picture)[0];
+    for (const float sway : {3.0f, 6.0f}) {
+        tree.sway = sway;
+        EXPECT_NEAR(cv::mean(photograph(tree, {.exposures = kUsual}).picture)[0] / calm, 1, 0.05) << sway;
     }
 }
 

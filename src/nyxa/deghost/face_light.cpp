@@ -63,7 +63,6 @@ FaceLight calc_face_adrcgain(const cv::Mat& reference, const faceInfo& faces, co
     light.luminance = static_cast<int>(middle);
     light.bright_share = bright_portrait_share(reference, portrait);
     light.size = std::sqrt(static_cast<float>(face.area()) / static_cast<float>(reference.total()));
-    light.place = face;
     PRAX_qv::logPrint(PRAX_qv::kDebug, "face_drcgain=%f", static_cast<double>(light.gain));
     return light;
 }

@@ -12,7 +12,6 @@ struct FaceLight {
     int luminance = 0;      // mean of the face, without black and clipped pixels
     float bright_share = 0; // share of bright pixels in the portrait
     float size = 0;         // side of the face as a share of the picture's
-    cv::Rect place;         // of the face, in thumbnail pixels
 };
 
 // `reference` is the gray thumbnail of the reference exposure; `portrait` has its size or is empty. The rotation of the

@@ -9,7 +9,6 @@
 #include "base/log.h"
 #include "nyxa/deghost/exposure_differences.h"
 #include "nyxa/deghost/masks.h"
-#include "nyxa/deghost/passing.h"
 #include "nyxa/deghost/windows.h"
 
 namespace nyxe {
@@ -128,12 +127,6 @@ cv::Mat faint_ghosts(const cv::Mat& faint, const cv::Mat& reference) {
     return ghosts;
 }
 
-// Who passes, and what else has moved. Ghosts are drawn larger than they are: beside people they would hide much of the
-// scene that still shows.
-cv::Mat add_other_ghosts(const cv::Mat& passing, const cv::Mat& ghosts) {
-    return passing | (ghosts & ~overlapping_regions(ghosts, passing, 0));
-}
-
 } // namespace
 
 GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const effect_param& eparam, float gain) {
@@ -163,7 +156,6 @@ GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const 
     GhostMasks masks;
     cv::resize(ghosts | faint_ghosts(differences.faint, reference), masks.ghosts, full, 0, 0, cv::INTER_LINEAR);
     masks.moved = masks.ghosts.clone();
-    masks.passing = add_other_ghosts(find_passing(exposures), masks.ghosts > 0);
     cv::resize(select_bright_regions(ghosts, reference, bright, share), masks.bright_ghosts, full, 0, 0,
                cv::INTER_LINEAR);
     return masks;

@@ -14,7 +14,6 @@ namespace nyxe {
 struct GhostMasks {
     cv::Mat ghosts;
     cv::Mat moved;         // all of them, also lights that have been brought back to their place since
-    cv::Mat passing;       // who passes, whole (passing.h): 0 or 255
     cv::Mat bright_ghosts; // those with enough very bright pixels, where the reference itself is near clipping
 };
 

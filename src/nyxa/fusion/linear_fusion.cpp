@@ -17,7 +17,6 @@
 #include "nyxa/fusion/highlight_colours.h"
 #include "nyxa/fusion/light_rims.h"
 #include "nyxa/tone/single_raw_hdr.h"
-#include "nyxa/tone/still_scene.h"
 #include "nyxa/tone/tone_choice.h"
 #include "raw/raw_scale.h"
 #include "raw/wavelet_denoise.h"
@@ -92,16 +91,12 @@ void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker
 ToneMap find_tone(const AlignedBracket& bracket, const _tag_RAWImage& merged, float range, const effect_param& tuning,
                   const cv::Mat& fused) {
     const FaceLight& face = bracket.people.light;
-    const cv::Mat& passing = bracket.masks.passing;
-    const bool face_passes = !passing.empty() && share_set(passing(face.place)) > 0.5f;
-    const ToneChoice tone =
-        choose_tone({bracket.reference().gray, passing, merged.totalGain, merged.adrc_gain, merged.luxIndex,
-                     bracket.people.any, face.luminance, face.size, face.gain, face_passes},
-                    tuning);
-    const cv::Mat weights = passing.empty() ? cv::Mat() : weigh_still(passing, 0);
-    return Single_Raw_HDR(fused, merged.bayer, bracket.people.mask,
-                          {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight,
-                           tone.face_gamma, weights});
+    const ToneChoice tone = choose_tone({bracket.reference().gray, merged.totalGain, merged.adrc_gain, merged.luxIndex,
+                                         bracket.people.any, face.luminance, face.size, face.gain},
+                                        tuning);
+    return Single_Raw_HDR(
+        fused, merged.bayer, bracket.people.mask,
+        {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight, tone.face_gamma});
 }
 
 // Puts the merged frame alone into `fused`, on the same scale.

@@ -17,7 +17,6 @@
 #include "nyxa/tone/even_tone.h"
 #include "nyxa/tone/local_tone.h"
 #include "nyxa/tone/spline_curve.h"
-#include "nyxa/tone/still_scene.h"
 #include "nyxa/tone/tone_map.h"
 #include "nyxa/tone/wide_frame.h"
 
@@ -81,9 +80,7 @@ ToneMap Single_Raw_HDR(const cv::Mat& source, int bayer, const cv::Mat& portrait
     const std::array<float, 5> gains = {1, std::exp2(0.3f * range), std::exp2(0.65f * range), std::exp2(0.85f * range),
                                         std::exp2(range + 0.2f)};
 
-    const float lamp = 5 / gains.back(); // more than people in bright clothes show
-    cv::Mat luminance = small_luminance(source, bayer);
-    if (!settings.weights.empty()) luminance = without_moved(luminance, settings.weights, lamp);
+    const cv::Mat luminance = small_luminance(source, bayer);
     const std::vector<cv::Mat> exposures = hdr_frames_downsample(luminance, gains);
     cv::Mat picture =
         Laplacianblending_1(exposures, calc_weight_mask(exposures, kExposureBits), portrait_mask, kExposureBits,

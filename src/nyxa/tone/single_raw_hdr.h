@@ -15,7 +15,6 @@ struct ToneSettings {
     int contrast = 0;
     int protection_centre = 0; // 8-bit brightness from which on pixels take the blend's full compression
     float face_gamma = 1;      // lifts the mid-tones of faces; 1 for none
-    cv::Mat weights = {};      // how much each place tells of the scene (still_scene.h); empty: all the same
 };
 
 // `source` is CV_32SC1 on an 18-bit scale. The portrait mask is 8-bit, of any size, or empty.

@@ -8,8 +8,6 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/log.h"
-#include "nyxa/deghost/masks.h"
-#include "nyxa/tone/still_scene.h"
 
 namespace nyxe {
 
@@ -27,14 +25,11 @@ struct Brightness {
     int dark_range; // the level that 90 % of the pixels stay at or below
 };
 
-Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
+Brightness measure(const cv::Mat& thumbnail) {
     std::array<float, 256> count{};
-    const cv::Mat weights =
-        moved.empty() ? cv::Mat::ones(thumbnail.size(), CV_32FC1) : weigh_still(moved, moved.cols / 96);
     for (int y = 0; y < thumbnail.rows; ++y) {
         const auto* row = thumbnail.ptr<std::uint8_t>(y);
-        const auto* weight = weights.ptr<float>(y);
-        for (int x = 0; x < thumbnail.cols; ++x) count[row[x]] += weight[x];
+        for (int x = 0; x < thumbnail.cols; ++x) ++count[row[x]];
     }
     const float total = std::accumulate(count.begin(), count.end(), 0.0f);
     const auto share_below = [&](float border, float softness) {
@@ -49,23 +44,11 @@ Brightness measure(const cv::Mat& thumbnail, const cv::Mat& moved) {
     return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
 }
 
-// What is hidden may be darker or brighter than what shows. The more is hidden, the less the rest tells, and the offset
-// comes nearer to what suits most nights, until those who hide it are the scene.
-float expect_usual_night(float offset, float hidden) {
-    constexpr float kUsualNight = 0.5f;
-    constexpr float kDoubt = 0.7f;     // at most
-    constexpr float kTellsAll = 0.35f; // so much may be hidden
-    constexpr float kSteepness = 5, kSteepnessAtEnd = 4;
-    const float doubt = std::min(kSteepness * (hidden - kTellsAll), kSteepnessAtEnd * (1 - hidden));
-    return offset + kDoubt * std::clamp(doubt, 0.0f, 1.0f) * (kUsualNight - offset);
-}
-
 // Someone who is photographed decides how bright the picture becomes, faces in the distance don't: they are found in
-// one shot and not in the next. Who passes has to be closer yet to be the one who is photographed.
+// one shot and not in the next.
 float weigh_faces(const SceneLight& light) {
     constexpr float kFar = 0.06f, kClose = 0.16f; // shares of the picture's side
-    const float far = light.face_passes ? kClose : kFar;
-    return light.faces ? std::clamp((light.face_size - far) / (kClose - kFar), 0.0f, 1.0f) : 0.0f;
+    return light.faces ? std::clamp((light.face_size - kFar) / (kClose - kFar), 0.0f, 1.0f) : 0.0f;
 }
 
 float base_offset(const Brightness& scene, const SceneLight& light) {
@@ -74,9 +57,8 @@ float base_offset(const Brightness& scene, const SceneLight& light) {
     const float for_faces = std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) + scene.over +
                             (0.8f * scene.low - 1.5f * scene.mid);
     const float shown = whole + weigh_faces(light) * (for_faces - whole);
-    const float offset = expect_usual_night(shown, share_set(light.moved)); // a bright day stays one
     const float most = light.total_gain < kHighGain ? light.total_gain / -140 + 0.85f : light.total_gain / -600 + 0.7f;
-    return std::min(std::max(offset, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
+    return std::min(std::max(shown, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
 }
 
 int raised_tone_length(const Brightness& scene, const SceneLight& light, const effect_param& tuning) {
@@ -127,7 +109,7 @@ float choose_face_gamma(const SceneLight& light, const Brightness& scene, const 
 } // namespace
 
 ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
-    const Brightness scene = measure(light.thumbnail, light.moved);
+    const Brightness scene = measure(light.thumbnail);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr low=%f,mid=%f,over=%f", scene.low, scene.mid, scene.over);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "dark_range=%d", scene.dark_range);
 

@@ -10,8 +10,7 @@
 namespace nyxe {
 
 struct SceneLight {
-    cv::Mat thumbnail;  // of the reference exposure, gray, CV_8UC1
-    cv::Mat moved = {}; // CV_8UC1 of its size, not 0 where somebody passes; or empty
+    cv::Mat thumbnail; // of the reference exposure, gray, CV_8UC1
     float total_gain = 1;
     float adrc_gain = 1;
     std::uint32_t lux_index = 0;
@@ -19,7 +18,6 @@ struct SceneLight {
     int face_lum = 0;    // mean brightness of the face, 0..255
     float face_size = 0; // side of the face as a share of the picture's
     float face_gain = 1; // that would bring it to the light around it
-    bool face_passes = false;
 };
 
 struct ToneChoice {

@@ -55,19 +55,6 @@ TEST(ToneChoice, ABlackSceneIsNotLifted) {
     EXPECT_NEAR(offset(400, 500), 0, 1e-6);
 }
 
-// People in bright clothes pass a dark street. When nothing else is left, they are the scene.
-TEST(ToneChoice, WhoPassesDoesNotChangeIt) {
-    const auto offset = [](int passing, bool known) {
-        SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(40))};
-        light.thumbnail.rowRange(0, passing).setTo(150);
-        if (known) light.moved = light.thumbnail == 150;
-        return choose_tone(light, {}).hdr_bit_offset;
-    };
-    EXPECT_LT(offset(4, false), offset(0, false) - 0.5f);
-    EXPECT_NEAR(offset(4, true), offset(0, true), std::log2(1.1f)); // half of a scene tells nearly enough
-    EXPECT_EQ(offset(8, true), offset(8, false));
-}
-
 // Small faces are found in one shot and not in the next.
 TEST(ToneChoice, OnlyCloseFacesDecide) {
     SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(70))};
@@ -79,9 +66,6 @@ TEST(ToneChoice, OnlyCloseFacesDecide) {
     };
     EXPECT_EQ(offset(true, 0.05f), offset(false, 0));
     EXPECT_GT(offset(true, 0.2f), offset(false, 0) + 0.2f);
-    light.face_passes = true;
-    EXPECT_EQ(offset(true, 0.12f), offset(false, 0));
-    EXPECT_GT(offset(true, 0.3f), offset(false, 0) + 0.2f);
 }
 
 } // namespace
