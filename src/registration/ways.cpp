@@ -15,7 +15,7 @@ namespace nyxe::registration {
 namespace {
 
 constexpr double kAround = 2.5;     // pixels that have a say about one
-constexpr double kClearly = 1.3;    // noise makes no such difference between two motions
+constexpr double kClearly = 1.6;    // noise makes no such difference between two motions
 constexpr double kUsualWay = 0.007; // of the picture's longer side
 
 // What remains of the difference around each pixel of the reference when the frame moves like this.

@@ -211,6 +211,21 @@ TEST(Registration, FramesOfABurstDoNotSendEachOtherAfterACrowd) {
     }
 }
 
+// Nobody walks there. What noise makes of two motions is no reason to leave out the little that shows the right one.
+TEST(Registration, SeesNoCrowdInDarkClouds) {
+    const cv::Size size(640, 480);
+    const auto look = [&](int seed) {
+        cv::Mat image;
+        faint_image(size, kIdentity, 12, seed, 0.05).convertTo(image, CV_32F, 1.0 / 12);
+        return image;
+    };
+    const cv::Mat reference = look(1), frame = look(2);
+    const Ways ways = compare_ways(reference, frame, {kIdentity, hand_shake(size, 0, 5, -3)});
+    ASSERT_EQ(ways.size(), 2);
+    const cv::Mat left_out = passing(reference, frame, kIdentity, ways[1].difference);
+    EXPECT_LT(cv::countNonZero(left_out), 0.02 * left_out.total());
+}
+
 TEST(Registration, FindsATurnInTheDark) {
     const cv::Size size(1024, 768);
     const Registration registration(faint_image(size, kIdentity, 6, 1));
