@@ -81,6 +81,12 @@ cv::Mat find_glow(const Black& black, cv::Size size) {
     return glow;
 }
 
+// What is less may be noise.
+float least_glow(const Black& black) {
+    constexpr float kLeast = 24, kSure = 3; // deviations
+    return std::max(kLeast, kSure * black.noise);
+}
+
 // Electronics lie beside the sensor, so it glows most at an edge. What is brightest further in is a light.
 bool begins_at_edge(const cv::Mat& glow) {
     constexpr int kEdge = 8; // a share of the frame
@@ -108,6 +114,21 @@ bool glows_alike(const cv::Mat& glow, const Black& black, const BlockMeans& midd
     }
     const double variance = square - expected * expected / blocks, alike = product - expected * found / blocks;
     return alike > kLeast * variance && alike < kMost * variance;
+}
+
+// A sensor glows while every frame is taken, so none can be darker there. Where one is, a light has moved.
+bool glows_in_all(const cv::Mat& glow, const Black& black, std::span<const BlockMeans> blocks) {
+    constexpr float kChance = 0.5f; // of the least glow that is taken out, for what is smoothed
+    const float chance = kChance * least_glow(black);
+    return std::ranges::all_of(blocks, [&](const BlockMeans& frame) {
+        float darkest = black.even, least = black.even; // black may lie lower in this frame
+        for (std::size_t block = 0; block < frame.means.size(); ++block) {
+            const float strength = glow.at<float>(static_cast<int>(block)), light = frame.light(block);
+            if (strength < chance) darkest = std::min(darkest, light);
+            least = std::min(least, light - strength);
+        }
+        return least > darkest - chance;
+    });
 }
 
 void subtract(const _tag_RAWImage& frame, const cv::Mat& glow, const BlockMeans& blocks) {
@@ -138,8 +159,7 @@ void subtract(const _tag_RAWImage& frame, const cv::Mat& glow, const BlockMeans&
 
 bool calm_sensor_glow(std::span<const _tag_RAWImage> frames, std::span<const BlockMeans> blocks) {
     constexpr float kLargestShare = 0.3f;
-    constexpr float kNextExposure = 1.5f;   // times the darkest one's light
-    constexpr float kLeast = 24, kSure = 3; // deviations
+    constexpr float kNextExposure = 1.5f; // times the darkest one's light
     const _tag_RAWImage &darkest = frames.front(), &brightest = frames.back();
     const float share = share_of_light(darkest, brightest);
     if (!(share < kLargestShare)) return false;
@@ -147,7 +167,7 @@ bool calm_sensor_glow(std::span<const _tag_RAWImage> frames, std::span<const Blo
     const cv::Mat glow = find_glow(black, {blocks.front().cols, blocks.front().rows});
     double most = 0;
     cv::minMaxLoc(glow, nullptr, &most);
-    if (most < std::max(kLeast, kSure * black.noise) || !begins_at_edge(glow)) return false;
+    if (most < least_glow(black) || !begins_at_edge(glow) || !glows_in_all(glow, black, blocks)) return false;
     for (std::size_t i = 1; i < frames.size(); ++i) {
         const float more = share_of_light(frames[i], brightest);
         if (more > kNextExposure * share && more < kLargestShare &&

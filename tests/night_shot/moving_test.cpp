@@ -69,6 +69,24 @@ TEST(Moving, WindDoesNotChangeTheBrightness) {
     }
 }
 
+// The shortest exposure, which comes first, shows them where the others show a dark street.
+TEST_F(Quality, SomeoneLargeWhoPassesLeavesTheStreetAsItIs) {
+    constexpr int kWidth = 1024, kHeight = 768;
+    sim::Scene scene = sim::street_scene(kWidth, kHeight);
+    scene.movers = {sim::walking_figure(scene)};
+    scene.movers[0].position = {0.2f * kWidth, 0};
+    scene.movers[0].speed = {0.05f * kWidth, 0};
+    scene.movers[0].draw = [draw = scene.movers[0].draw](float time) {
+        cv::Mat large;
+        cv::resize(draw(time), large, {}, 5, 5);
+        return cv::Mat(large.mul(cv::Scalar(8, 8, 8, 1)));
+    };
+    shoot(sim::simulate(scene, {.exposures = {{-4}, {}, {}, {}, {}}, .sensor_gain = 40, .seed = 2}));
+    const cv::Rect beside_them(780, 640, 100, 100), elsewhere(420, 640, 100, 100);
+    EXPECT_GT(cv::mean(colour(beside_them, 1))[0], 0.5 * cv::mean(colour(elsewhere, 1))[0]);
+    for (const cv::Rect& stones : {beside_them, elsewhere}) EXPECT_LT(tint(stones).second, 1.05);
+}
+
 // Wherever the hand and the lamp have gone between the frames: it shows once, whole and white.
 TEST_F(Quality, ShowsAMovingLampOnce) {
     sim::Scene scene = sim::street_scene(768, 576);

@@ -49,11 +49,14 @@ void flash(cv::Mat& samples, cv::Point at) {
 } // namespace
 
 TEST(SensorGlow, LeavesTheDarkDark) {
-    Capture capture(400);
-    const double before = capture.near_corner() - kBlack - 160;
-    EXPECT_TRUE(capture.calm());
-    EXPECT_LT(capture.near_corner() - kBlack - 160, 0.3 * before);
-    EXPECT_NEAR(cv::mean(capture.samples[1](cv::Rect(0, 0, 150, 700)))[0], kBlack + 160, 4);
+    for (const double lower : {0, 200}) { // the black of the second frame, whose wall is then darker than reported
+        Capture capture(400);
+        capture.samples[1] -= lower;
+        const double wall = kBlack + 160 - lower, before = capture.near_corner() - wall;
+        EXPECT_TRUE(capture.calm());
+        EXPECT_LT(capture.near_corner() - wall, 0.3 * before);
+        EXPECT_NEAR(cv::mean(capture.samples[1](cv::Rect(0, 0, 150, 700)))[0], wall, 4);
+    }
 }
 
 TEST(SensorGlow, LampsAreNone) {
