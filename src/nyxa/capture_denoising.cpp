@@ -12,7 +12,6 @@
 #include "nyxa/denoise/highlights.h"
 #include "nyxa/denoise/lost_patterns.h"
 #include "nyxa/denoise/noise_backfill.h"
-#include "nyxa/denoise/specks.h"
 #include "raw/raw_filters.h"
 
 namespace nyxe {
@@ -74,7 +73,6 @@ void CaptureRun::take_back_merged() {
 }
 
 void CaptureRun::correct_denoised(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
-    even_out_specks(noisy, denoised);
     dissolve_clouds(noisy, denoised);
     calm_colours(noisy, denoised);
     restore_patterns(noisy, denoised);

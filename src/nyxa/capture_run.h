@@ -84,7 +84,7 @@ private:
     void take_back_darker();
     void wait_for_denoiser(const _tag_RAWImage& frame);
 
-    // Takes away the specks, clouds and colour noise that it has left, and gives back the patterns that it took.
+    // Takes away the clouds and colour noise that it has left, and gives back the patterns that it took.
     static void correct_denoised(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised);
 
     void make_gain_map();

@@ -13,26 +13,6 @@ namespace nyxe {
 
 namespace {
 
-// How far the darkest place of 3 x 3 blocks surely lies below black, by position of the Bayer cell.
-std::array<float, 4> below_black(const BlockMeans& blocks) {
-    constexpr float kLeast = 1.5f; // deviations of a block: the nine have a third of it, and the darkest is no chance
-    std::array<float, 4> below;
-    for (std::size_t position = 0; position < 4; ++position) {
-        std::vector<float> differences;
-        float darkest = 1e9f;
-        for (int y = 0; y + 3 <= blocks.rows; ++y)
-            for (int x = 0; x + 3 <= blocks.cols; ++x) {
-                float sum = 0;
-                for (int i = 0; i < 9; ++i) sum += blocks.at(x + i % 3, y + i / 3)[position];
-                darkest = std::min(darkest, sum / 9);
-                differences.push_back(std::abs(blocks.at(x, y)[position] - blocks.at(x, y + 1)[position]));
-            }
-        const float noise = 1.05f * quantile(differences, 0.5f); // from the median difference of two
-        below[position] = std::max(-darkest - kLeast * noise, 0.0f);
-    }
-    return below;
-}
-
 // What the places tell where about half of the noise is cut off at 0.
 struct ClippedNoise {
     float deviation = 0; // none without such places
@@ -92,21 +72,6 @@ void share_black_levels(std::span<_tag_RAWImage> frames) {
         for (std::size_t i = 0; i < 4; ++i) by[i] = static_cast<int>(highest[i] - frame.black_level[i]);
         if (by != std::array<int, 4>{}) raise(frame, by);
     }
-}
-
-int lower_black_levels(std::span<_tag_RAWImage> frames, std::span<const BlockMeans> blocks) {
-    std::array<float, 4> sums = {};
-    for (const BlockMeans& means : blocks) {
-        const std::array<float, 4> below = below_black(means);
-        std::transform(below.begin(), below.end(), sums.begin(), sums.begin(), std::plus<>());
-    }
-    int most = 0;
-    for (std::size_t position = 0; position < 4; ++position) {
-        const auto by = static_cast<std::uint32_t>(sums[position] / static_cast<float>(frames.size()));
-        for (_tag_RAWImage& frame : frames) frame.black_level[position] -= std::min(by, frame.black_level[position]);
-        most = std::max(most, static_cast<int>(by));
-    }
-    return most;
 }
 
 bool raise_clipped_noise(std::span<_tag_RAWImage> frames, int step) {

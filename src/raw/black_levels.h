@@ -4,17 +4,12 @@
 #include <span>
 
 #include "base/records.h"
-#include "raw/block_means.h"
 
 namespace nyxe {
 
 // Cameras that measure black report another level for each frame, but a merge takes one for all of its frames: brings
 // them to the highest. Where one is more than twice another, not all were measured, and they stay.
 void share_black_levels(std::span<_tag_RAWImage> frames);
-
-// Nothing is darker than black: where a large place of frames of one exposure surely is, their black levels are
-// lowered to it. Returns the most by which one went down.
-int lower_black_levels(std::span<_tag_RAWImage> frames, std::span<const BlockMeans> blocks);
 
 // A sensor that has black at 0 cuts off the lower half of the noise in the dark, and what is left is too bright there.
 // Raises the frames and their black levels, all but the samples at 0: then those stand for the noise that was cut. The

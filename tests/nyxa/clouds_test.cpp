@@ -7,7 +7,6 @@
 
 #include <gtest/gtest.h>
 
-#include "nyxa/denoise/specks.h"
 #include "nyxa/denoised_frame.h"
 
 namespace nyxe {
@@ -25,8 +24,6 @@ struct Walls {
     float noise;
     std::array<float, 4> second; // the wall on the right
     int bayer = ZBP_RGGB;
-    double width = 12; // of the wave
-    void (*calm)(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) = dissolve_clouds;
 };
 
 // What is left of a channel's wave, as a share.
@@ -38,9 +35,7 @@ double left_of_wave(const Walls& walls, BayerChannel channel) {
     const auto channel_at = [&](int x, int y) {
         return static_cast<std::size_t>(channels[static_cast<std::size_t>(y % 2 * 2 + x % 2)]);
     };
-    const auto wave = [&](int x, int y) {
-        return static_cast<float>(std::sin(x / walls.width) * std::cos(y / walls.width));
-    };
+    const auto wave = [](int x, int y) { return static_cast<float>(std::sin(x / 12.0) * std::cos(y / 12.0)); };
     const auto wall = [&](int x, int y) { return x < kEdge ? kWall : walls.second[channel_at(x, y)]; };
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) {
@@ -48,7 +43,7 @@ double left_of_wave(const Walls& walls, BayerChannel channel) {
             denoised.record().view().at(x, y) = static_cast<std::uint16_t>(wall(x, y) + cloud + 0.5f);
             noisy.record().view().at(x, y) = static_cast<std::uint16_t>(std::max(wall(x, y) + spread(random), 0.0f));
         }
-    walls.calm(noisy.record(), denoised.record());
+    dissolve_clouds(noisy.record(), denoised.record());
     double product = 0, power = 0;
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) {
@@ -78,15 +73,6 @@ TEST(Clouds, OfColourDissolveInTheNoiseAndColouredThingsStay) {
         EXPECT_LT(left_of_wave({{8, 0, 0, -8}, 80, kRedder, bayer}, kBlue), 0.4);
     }
     EXPECT_GT(left_of_wave({{8, 0, 0, -8}, 8, kRedder}, kRed), 0.8) << "a faint pattern";
-}
-
-TEST(Specks, VanishInTheNoiseAndFineTexturesStay) {
-    constexpr std::array<float, 4> kLight = {8, 8, 8, 8}, kBrighter = {800, 800, 800, 800};
-    const auto left = [&](float noise) {
-        return left_of_wave({kLight, noise, kBrighter, ZBP_GRBG, 2.5, even_out_specks}, kRed);
-    };
-    EXPECT_LT(left(80), 0.5);
-    EXPECT_GT(left(8), 0.85);
 }
 
 } // namespace nyxe

@@ -54,22 +54,6 @@ TEST(BlackLevels, FramesShareTheHighest) {
     EXPECT_EQ(records[1].black_level[2], 16u);
 }
 
-TEST(BlackLevels, GoDownToTheDarkestPlace) {
-    struct Case {
-        double black;
-        std::uint32_t reported, least, most;
-    };
-    for (const Case& c : {Case{1024, 1024, 1024, 1024}, {990, 1024, 985, 1005}, {1060, 1024, 1024, 1024}}) {
-        Frame frame(c.black, c.reported, {0, 100, 500, 2000});
-        const BlockMeans blocks(frame.record);
-        lower_black_levels({&frame.record, 1}, {&blocks, 1});
-        for (const std::uint32_t level : frame.record.black_level) {
-            EXPECT_GE(level, c.least) << c.black;
-            EXPECT_LE(level, c.most) << c.black;
-        }
-    }
-}
-
 // The darkest exposure has a sixteenth of the light, or a little more where its shutter is late.
 TEST(BlackLevels, AreWhereDarkerExposuresShowThem) {
     struct Case {

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <vector>
 
 #include "base/bayer.h"
@@ -135,8 +136,25 @@ private:
 } // namespace
 
 void dissolve_clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
+    constexpr int kMargin = kSide / 2; // gains change from centre to centre of the areas
     const Clouds clouds(noisy, denoised);
-    multiply_light(denoised, kSide / 2, [&](int y) { return clouds.gains_of(y, denoised.bayer); });
+    const int count = (kMargin + denoised.width + kSide - 1) / kSide;
+    const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(denoised.width);
+    const auto white = static_cast<float>((1 << denoised.depth) - 1);
+    parallel_ranges(denoised.height, 32, [&](int begin, int end) {
+        std::vector<std::uint16_t> line(static_cast<std::size_t>(kSide * count));
+        for (int y = begin; y < end; ++y) {
+            std::uint16_t* const row = denoised.view().row(y);
+            std::memcpy(line.data() + kMargin, row, bytes);
+            const auto gains = clouds.gains_of(y, denoised.bayer);
+            for (int i = 0; i < count; ++i) {
+                std::uint16_t* const eight = line.data() + kSide * i;
+                const Lanes8 light = (to_lanes(vld1q_u16(eight)) + kBlack) * gains(i);
+                vst1q_u16(eight, to_samples(limited(light - kBlack, 0, white)));
+            }
+            std::memcpy(row, line.data() + kMargin, bytes);
+        }
+    });
 }
 
 } // namespace nyxe

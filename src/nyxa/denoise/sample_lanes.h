@@ -1,15 +1,11 @@
-// Eight samples as floats and back, what changes them, and what is known of areas at each of eight places.
+// Eight samples as floats and back, and what is known of areas at each of eight places.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <cstring>
-#include <vector>
 
 #include "base/lanes.h"
 #include "base/neon.h"
-#include "base/parallel.h"
-#include "base/records.h"
 
 namespace nyxe {
 
@@ -32,28 +28,6 @@ inline uint16x8_t to_samples(Lanes8 lanes) {
 }
 
 inline Lanes8 size_of(Lanes8 lanes) { return lanes > 0 ? lanes : -lanes; }
-
-// Multiplies the light of a frame, eight samples of a row at a time, by `gains_of(y)(i)`. The first eight begin
-// `margin` samples before the row.
-template <class RowGains> void multiply_light(const _tag_RAWImage& frame, int margin, RowGains&& gains_of) {
-    const int count = (margin + frame.width + 7) / 8;
-    const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(frame.width);
-    const auto white = static_cast<float>((1 << frame.depth) - 1);
-    parallel_ranges(frame.height, 32, [&](int begin, int end) {
-        std::vector<std::uint16_t> line(static_cast<std::size_t>(8 * count));
-        for (int y = begin; y < end; ++y) {
-            std::uint16_t* const row = frame.view().row(y);
-            std::memcpy(line.data() + margin, row, bytes);
-            const auto gains = gains_of(y);
-            for (int i = 0; i < count; ++i) {
-                std::uint16_t* const eight = line.data() + 8 * i;
-                const Lanes8 light = (to_lanes(vld1q_u16(eight)) + kBlack) * gains(i);
-                vst1q_u16(eight, to_samples(limited(light - kBlack, 0, white)));
-            }
-            std::memcpy(row, line.data() + margin, bytes);
-        }
-    });
-}
 
 // From the centre of an area, eight places wide, to that of the next.
 inline Lanes8 between_areas(float area, float next) {

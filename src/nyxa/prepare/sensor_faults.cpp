@@ -6,7 +6,6 @@
 #include "raw/black_levels.h"
 #include "raw/block_means.h"
 #include "raw/column_noise.h"
-#include "raw/focus_samples.h"
 #include "raw/frame_levels.h"
 #include "raw/glowing_samples.h"
 #include "raw/measured_black.h"
@@ -19,7 +18,6 @@ namespace nyxe {
 void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step) {
     using PRAX_qv::logPrint, PRAX_qv::kInfo;
     logPrint(kInfo, "%d samples glow", calm_glowing_samples(frames, burst));
-    if (mend_focus_samples(frames) > 0) logPrint(kInfo, "samples for the autofocus were darker");
     if (whiten_full_samples(frames, burst)) logPrint(kInfo, "samples are full below white");
 
     const auto count = static_cast<std::size_t>(burst), darker = frames.size() - count;
@@ -36,20 +34,11 @@ void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step)
         logPrint(kInfo, "black lies elsewhere than reported, by %d", moved);
     if (level_frames(brightest, std::span(blocks).last(count))) {
         logPrint(kInfo, "frames of one exposure were not equally bright");
-        for (std::size_t i = darker; i < frames.size(); ++i) blocks[i] = BlockMeans(frames[i]);
+        blocks.back() = BlockMeans(frames.back());
     }
     for (std::size_t i = 0; i < darker; ++i)
-        if (level_exposure(frames[i], blocks[i], frames.back(), blocks.back())) {
+        if (level_exposure(frames[i], blocks[i], frames.back(), blocks.back()))
             logPrint(kInfo, "lamps flicker in frame %d", static_cast<int>(i));
-            blocks[i] = BlockMeans(frames[i]);
-        }
-    const auto check_black = [&](std::size_t first, std::size_t frames_of_it) {
-        const std::span exposure = all.subspan(first, frames_of_it);
-        if (const int lower = lower_black_levels(exposure, std::span(blocks).subspan(first, frames_of_it)); lower > 0)
-            logPrint(kInfo, "black lies %d lower than reported in frame %d", lower, static_cast<int>(first));
-    };
-    for (std::size_t i = 0; i < darker; ++i) check_black(i, 1);
-    check_black(darker, count);
     if (calm_row_noise(brightest)) logPrint(kInfo, "rows had offsets of their own");
 }
 
