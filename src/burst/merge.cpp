@@ -2,7 +2,6 @@
 
 #include "base/parallel.h"
 #include "burst/blurred_blend.h"
-#include "burst/flat_cells.h"
 #include "burst/frequency_blend.h"
 #include "burst/global_motion.h"
 #include "burst/patch_blend.h"
@@ -45,12 +44,10 @@ bool merge(const std::vector<Frame>& frames, const Settings& settings) {
     std::vector<Candidate> candidates = match_frames(frames, settings);
     if (cancelled()) return false;
     if (blend_blurred(frames[0].samples, candidates)) return true;
-    const UsualSize usual = weigh_by_luminance(frames[0].luminance, settings.noise, candidates);
+    weigh_by_luminance(frames[0].luminance, settings.noise, candidates);
     if (settings.domain == BlendDomain::kPixels) {
-        const UsualDifferences differences = {usual, weigh_by_colour(frames[0].samples, settings.noise, candidates)};
-        const cv::Mat flat = flat_cells(frames[0].luminance, settings.noise, usual, candidates);
-        weigh_quarters(frames[0].luminance, frames[0].samples, flat, settings.noise, differences, candidates);
-        blend_patches(frames[0].samples, flat, candidates);
+        weigh_by_colour(frames[0].samples, settings.noise, candidates);
+        blend_patches(frames[0].samples, candidates);
     } else {
         blend_frequencies(frames[0].samples, settings.noise, candidates);
     }

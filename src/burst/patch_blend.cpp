@@ -6,9 +6,7 @@
 #include <numbers>
 
 #include "base/lanes.h"
-#include "base/mat.h"
 #include "base/parallel.h"
-#include "burst/flat_cells.h"
 
 namespace nyxe::burst {
 
@@ -61,13 +59,12 @@ void store_rounded(const Lanes8& total, std::int16_t* to) {
 struct Part {
     const std::int16_t* from[4]; // where it shows the block's first row
     float weights[4];
-    float flat_weights[4];
 };
 
 class Blender {
 public:
-    Blender(View<std::int16_t> reference, const cv::Mat& flat, const std::vector<Candidate>& candidates)
-        : reference_(reference), flat_(view_of<const std::uint8_t>(flat)), candidates_(candidates),
+    Blender(View<std::int16_t> reference, const std::vector<Candidate>& candidates)
+        : reference_(reference), candidates_(candidates),
           grid_(PatchGrid::over(reference.width() / 2, reference.height() / 2)), window_(raised_cosine()) {}
 
     void blend_blocks(int row) const {
@@ -92,10 +89,7 @@ private:
             const std::size_t patch = grid_.index(patch_row, patch_col);
             const Offset motion = candidate.motion[patch];
             part.from[i] = candidate.samples.row(kBlock * row + 2 * motion.y) + kBlock * block + 2 * motion.x;
-            const int quarter = 2 * (row - patch_row) + block - patch_col;
-            const auto [weight, flat_weight] = candidate.quarters[patch][static_cast<std::size_t>(quarter)];
-            part.weights[i] = weight;
-            part.flat_weights[i] = flat_weight;
+            part.weights[i] = candidate.weights[patch];
         }
         return part;
     }
@@ -118,9 +112,6 @@ private:
                 if (patch == 0 || part.from[patch] != part.from[patch - 1]) other = load_row(part.from[patch] + down);
                 sums[patch].add(other, all(part.weights[patch]));
                 rest[patch] -= part.weights[patch];
-                if (part.flat_weights[patch] > part.weights[patch]) [[unlikely]]
-                    sums[patch] = with_flat(other, own, flat_.row((top + y) / 2) + left / 2, part.weights[patch],
-                                            part.flat_weights[patch], sums[patch]);
             }
         }
         // The first patch of a pair ends here, the second begins; at the border one patch plays both parts.
@@ -135,19 +126,7 @@ private:
         store_rounded(total.right, samples + kLanes);
     }
 
-    // With more of the frame, and less of the reference, where it is flat. Not inlined, since it is rare and would keep
-    // the sums out of registers.
-    [[gnu::noinline]] static Row with_flat(const Row& samples, const Row& own, const std::uint8_t* flat, float weight,
-                                           float flat_weight, Row sum) {
-        std::array<float, kBlock> more; // a cell has two samples in a row
-        for (std::size_t x = 0; x < kBlock; ++x)
-            more[x] = std::max(static_cast<float>(flat[x / 2]) * (flat_weight / kFlat) - weight, 0.0f);
-        sum.add({samples.left - own.left, samples.right - own.right}, load_row(more.data()));
-        return sum;
-    }
-
     View<std::int16_t> reference_;
-    View<const std::uint8_t> flat_;
     const std::vector<Candidate>& candidates_;
     PatchGrid grid_;
     Window window_;
@@ -155,8 +134,8 @@ private:
 
 } // namespace
 
-void blend_patches(View<std::int16_t> reference, const cv::Mat& flat, const std::vector<Candidate>& candidates) {
-    const Blender blender(reference, flat, candidates);
+void blend_patches(View<std::int16_t> reference, const std::vector<Candidate>& candidates) {
+    const Blender blender(reference, candidates);
     parallel_each(reference.height() / kBlock, [&](int row) { blender.blend_blocks(row); });
 }
 

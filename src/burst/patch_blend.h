@@ -9,8 +9,8 @@
 namespace nyxe::burst {
 
 // Every sample is covered by up to four patches, whose windows sum to 1. In each of them the frames count by their
-// weight, or by that of flat cells where it is larger, and the reference takes what they leave. The result replaces the
+// weight, and the reference takes what they leave. The result replaces the
 // reference; samples below black become 0.
-void blend_patches(View<std::int16_t> reference, const cv::Mat& flat, const std::vector<Candidate>& candidates);
+void blend_patches(View<std::int16_t> reference, const std::vector<Candidate>& candidates);
 
 } // namespace nyxe::burst

@@ -10,6 +10,8 @@ namespace nyxe::burst {
 
 namespace {
 
+constexpr float kCells = kPatch * kPatch;
+
 // The part of a difference of means that something must have caused. Lamps flicker, lenses darken towards the corners,
 // and where noise ends at black it lifts the mean. `noise` is the typical difference of single values.
 float beyond_doubt(float shift, float mean, float noise) {
@@ -21,11 +23,11 @@ float beyond_doubt(float shift, float mean, float noise) {
 } // namespace
 
 Difference luminance_difference(const PatchMeans& means, float variance) {
-    constexpr float kLeast = 1.0f / (kPatch * kPatch); // one step in one cell
+    constexpr float kLeast = 1 / kCells; // one step in one cell
     const float mean = std::max(means.own, 1.0f);
     const float square = std::max(means.apart, kLeast);
     const float shift = beyond_doubt(means.other - mean, mean, std::sqrt(square));
-    return {mean, square / variance, shift * shift * means.cells / square};
+    return {mean, square / variance, shift * shift * kCells / square};
 }
 
 Difference colour_difference(const PatchMeans& means, const NoiseModel& noise) {
@@ -33,7 +35,7 @@ Difference colour_difference(const PatchMeans& means, const NoiseModel& noise) {
     const float size = std::max(means.apart, 1.0f);
     const float shift = beyond_doubt(means.other - means.own, means.own, size);
     return {means.own, size * size / sample_variance(noise, means.own),
-            shift * shift * means.cells / (kMeanOfSquares * size * size)};
+            shift * shift * kCells / (kMeanOfSquares * size * size)};
 }
 
 UsualSize::UsualSize(const std::vector<std::vector<Difference>>& frames) {

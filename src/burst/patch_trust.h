@@ -49,7 +49,6 @@ struct PatchMeans {
     float own;   // of the reference
     float other; // of the frame
     float apart; // of the differences' squares for luminance, of their sizes for a colour
-    float cells; // how many were measured
 };
 
 // How a patch differs from the reference.

@@ -97,7 +97,7 @@ void measure_patches(const PatchGrid& grid, const std::vector<Candidate>& candid
 
 } // namespace
 
-UsualSize weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, std::vector<Candidate>& candidates) {
+void weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, std::vector<Candidate>& candidates) {
     const PatchGrid grid = PatchGrid::over(reference.cols, reference.rows);
     const Luminance centre = view_of<const std::int16_t>(reference);
     const CornerNoise corner(reference.cols, reference.rows);
@@ -113,8 +113,7 @@ UsualSize weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, 
             const float mean = static_cast<float>(sums.reference) / kPixels;
             const float variance = noise.variance(std::max(mean, 1.0f)) * corner.at(x, y);
             differences[frame][patch] = luminance_difference(
-                {mean, static_cast<float>(sums.other) / kPixels, static_cast<float>(sums.squares) / kPixels, kPixels},
-                variance);
+                {mean, static_cast<float>(sums.other) / kPixels, static_cast<float>(sums.squares) / kPixels}, variance);
         });
     const UsualSize usual(differences);
     parallel_each(static_cast<int>(candidates.size()), [&](int frame) {
@@ -122,11 +121,9 @@ UsualSize weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, 
         candidates[i].weights.clear();
         for (const Difference& difference : differences[i]) candidates[i].weights.push_back(trust(difference, usual));
     });
-    return usual;
 }
 
-std::array<UsualSize, 4> weigh_by_colour(View<const std::int16_t> reference, const NoiseModel& noise,
-                                         std::vector<Candidate>& candidates) {
+void weigh_by_colour(View<const std::int16_t> reference, const NoiseModel& noise, std::vector<Candidate>& candidates) {
     const PatchGrid grid = PatchGrid::over(reference.width() / 2, reference.height() / 2);
     // By position in the Bayer cell, whose colours are amplified differently.
     std::array<Differences, 4> differences;
@@ -140,8 +137,8 @@ std::array<UsualSize, 4> weigh_by_colour(View<const std::int16_t> reference, con
         [&](std::size_t frame, std::size_t patch, int, int, const ColourSums& sums) {
             const auto mean = [](int sum) { return static_cast<float>(sum) / kPixels; };
             for (std::size_t k = 0; k < 4; ++k)
-                differences[k][frame][patch] = colour_difference(
-                    {mean(sums.reference[k]), mean(sums.other[k]), mean(sums.difference[k]), kPixels}, noise);
+                differences[k][frame][patch] =
+                    colour_difference({mean(sums.reference[k]), mean(sums.other[k]), mean(sums.difference[k])}, noise);
         });
     std::array<UsualSize, 4> usual;
     parallel_each(4, [&](int colour) {
@@ -155,7 +152,6 @@ std::array<UsualSize, 4> weigh_by_colour(View<const std::int16_t> reference, con
                 candidates[i].weights[patch] =
                     std::min(candidates[i].weights[patch], trust(differences[k][i][patch], usual[k]));
     });
-    return usual;
 }
 
 } // namespace nyxe::burst

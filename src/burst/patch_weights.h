@@ -1,7 +1,6 @@
 // How far each patch of each frame can be trusted.
 #pragma once
 
-#include <array>
 #include <optional>
 #include <vector>
 
@@ -14,28 +13,20 @@
 
 namespace nyxe::burst {
 
-// How much a quarter of a patch counts, and its flat cells where that is more.
-struct QuarterWeight {
-    float all, flat;
-};
-
 // A frame on its way into the reference.
 struct Candidate {
     cv::Mat luminance;                // CV_16SC1, one value for each Bayer cell
     View<const std::int16_t> samples; // the normalised Bayer samples
     MotionField motion;
-    std::optional<Homography> camera;                   // its movement since the reference, where it's known
-    std::vector<float> weights;                         // for each patch
-    std::vector<std::array<QuarterWeight, 4>> quarters; // for each patch, row by row
+    std::optional<Homography> camera; // its movement since the reference, where it's known
+    std::vector<float> weights;       // for each patch
 };
 
 // Sets the weights by how well the patches agree with the reference in luminance: 1 within the noise that the burst
-// itself shows, near 0 where something moved. The noise model says how much more than that may pass. Returns how much
-// the patches usually differ.
-UsualSize weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, std::vector<Candidate>& candidates);
+// itself shows, near 0 where something moved. The noise model says how much more than that may pass.
+void weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, std::vector<Candidate>& candidates);
 
-// Lowers them to what the colour that agrees least deserves. Returns the same for each position in the Bayer cell.
-std::array<UsualSize, 4> weigh_by_colour(View<const std::int16_t> reference, const NoiseModel& noise,
-                                         std::vector<Candidate>& candidates);
+// Lowers them to what the colour that agrees least deserves.
+void weigh_by_colour(View<const std::int16_t> reference, const NoiseModel& noise, std::vector<Candidate>& candidates);
 
 } // namespace nyxe::burst
