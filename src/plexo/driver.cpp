@@ -21,8 +21,8 @@ private:
 
 OclMfState::OclMfState(OclEnv& env, const plexo_tuning& param, std::vector<HostFrame> frames)
     : env_(env), param_(param), frames_(std::move(frames)), first_{in_place(0), in_place(1)}, second_(first_[1]),
-      flow_(flow_memory()), luminance_(env, param_), search_(env, param_), blur_(env, param_),
-      weight_(env, param_, second_), mean_(env, param_, weight_.cells(), second_) {
+      flow_(flow_memory()), luminance_(env, param_), search_(env, param_), weight_(env, param_, second_),
+      mean_(env, param_, weight_.cells(), second_) {
     const int H = param.rows, W = param.cols;
     green_ = weight_.cells().viewed_as(env, H, W, Elem::kI16);
     if (param.demosaic != 0) ahd_.emplace(env, green_);
@@ -78,9 +78,7 @@ void OclMfState::start(const std::function<void()>& pause) {
     if (pause) pause();
     search_.OclFlowPrepare();
     demosaic(reference_.yuv);
-    // While the GPU is busy.
-    blur_.OclChoosePieces(small_gray_);
-    if (!small_gray_.empty()) camera_.emplace(small_gray_);
+    if (!small_gray_.empty()) camera_.emplace(small_gray_); // while the GPU is busy
     if (pause) pause();
 }
 
@@ -103,8 +101,8 @@ void OclMfState::merge_frame(bool more) {
         search_.OclSearchMotion();
     }
     if (has_frame_) {
-        const OclMem weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_, blur_);
-        mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise(), blur_);
+        const OclMem weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_);
+        mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise());
     }
     if (!more) return;
 

@@ -8,7 +8,6 @@
 
 #include <opencv2/core.hpp>
 
-#include "plexo/blur.h"
 #include "plexo/demosaic.h"
 #include "plexo/flow.h"
 #include "plexo/fusion.h"
@@ -73,7 +72,6 @@ private:
 
     Luminance luminance_;
     MotionSearch search_;
-    HandBlur blur_;
     FrameWeight weight_;
     FrameMean mean_;
     OclMem green_; // H x W i16: of the frame that is demosaiced, in memory that only weights need

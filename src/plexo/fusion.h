@@ -1,9 +1,7 @@
 // The mean of the frames.
 #pragma once
 
-#include "plexo/blur.h"
 #include "plexo/frame.h"
-#include "plexo/kept_waves.h"
 #include "plexo/lost_detail.h"
 #include "plexo/plexo_tuning.h"
 
@@ -11,14 +9,13 @@ namespace nyxe::plexo {
 
 class FrameMean {
 public:
-    // `cells` is as large as a frame's samples, and free to use from one frame's weight to the next one's.
-    // `spare` is so from the first frame on.
+    // `cells` is as large as a frame's samples, and free to use once all frames are merged; `spare` from the first
+    // frame on.
     FrameMean(OclEnv& env, const plexo_tuning& param, const OclMem& cells, SpareMemory& spare);
 
     // Adds a frame where the flow leads to it, as much of it as the weight says; the first one to the reference.
-    // `hand` knows how the hand moved in it.
     void Fusion_25_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow, const OclMem& weight,
-                              const ExpectedNoise& noise, const HandBlur& hand);
+                              const ExpectedNoise& noise);
 
     // Writes B, G and R, in the frames' own bit depth: of the reference when no frame was added to it.
     // `spare` is as large as the reference, and free to use.
@@ -30,7 +27,6 @@ private:
     OclEnv& env_;
     const plexo_tuning& param_;
     int merged_ = 1; // frames, with the reference
-    KeptWaves kept_;
     LostDetail lost_;
     OclMem accum_; // H x 3W u16: Y, U and V
 };

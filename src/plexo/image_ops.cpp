@@ -4,6 +4,8 @@
 #include <cmath>
 #include <vector>
 
+#include <opencv2/core.hpp>
+
 namespace nyxe::plexo {
 namespace {
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "ocl/ocl_mem.h"
-#include "registration/hand_path.h"
 
 namespace nyxe::plexo {
 
@@ -14,7 +13,5 @@ namespace gpu {
 inline gpu::Shape shape_of(const ocl::OclMem& image, int elements = 1) {
     return {image.cols / elements, image.rows, image.pitch};
 }
-
-inline gpu::HandWay as_argument(const HandSteps& way) { return {way.step.x, way.step.y, way.half, way.whole}; }
 
 } // namespace nyxe::plexo

@@ -1,7 +1,9 @@
 #include "plexo/lost_detail.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <utility>
 
 #include "base/parallel.h"
 
@@ -15,6 +17,17 @@ static_assert(kWaves == WAVE_PATCH && PatchNoise::kStops == NOISE_STOPS);
 
 constexpr std::size_t kCells = kWaves * kWaves;
 constexpr std::size_t kValues = 8; // of a cell: four colours of the reference, then of the mean of the others
+
+// What the places of a cell see of the colours.
+gpu::CellColours cell_colours(std::uint32_t pattern) {
+    constexpr std::array<float, 3> kU = {1.772f, -0.344f, 0}, kV = {0, -0.714f, 1.402f}; // in blue, green and red
+    gpu::CellColours colours;
+    for (int place = 0; place < 4; ++place) {
+        colours.of_u[place] = kU[static_cast<std::size_t>(colour_at(pattern, place))];
+        colours.of_v[place] = kV[static_cast<std::size_t>(colour_at(pattern, place))];
+    }
+    return colours;
+}
 
 // The first cells of patches all over the picture.
 std::vector<cv::Point> choose_patches(int width, int height) {
@@ -60,15 +73,14 @@ template <class Table> OclMem upload(OclEnv& env, const Table& table) {
 
 } // namespace
 
-LostDetail::LostDetail(OclEnv& env, const plexo_tuning& param, SpareMemory& spare)
-    : env_(env), param_(param), colours_(cell_colours(param.pattern)),
+LostDetail::LostDetail(OclEnv& env, const plexo_tuning& param, OclMem cells, SpareMemory& spare)
+    : env_(env), param_(param), colours_(cell_colours(param.pattern)), cells_(std::move(cells)),
       counted_(spare.take(env, param.halfRows, param.halfCols, Elem::kU16)) {}
 
-void LostDetail::count(const OclMem& weight, bool blurred) {
+void LostDetail::count(const OclMem& weight) {
     env_.launch("Knl_count", "count", {(weight.cols + 7) / 8, weight.rows}, {64, 4}, weight, counted_,
                 shape_of(counted_), frames_ == 0 ? 1 : 0);
     ++frames_;
-    blurred_ |= blurred;
 }
 
 std::vector<std::int16_t> LostDetail::cut_patches(const OclMem& reference, const OclMem& mean,
@@ -106,26 +118,23 @@ LostDetail::Findings LostDetail::look(const OclMem& reference, const OclMem& mea
     return found;
 }
 
-void LostDetail::restore(const OclMem& reference, const OclMem& mean, const KeptWaves& kept,
-                         const OclMem& spare) const {
-    constexpr int kSmall = 128; // cells across: such pictures have too few patches
-    // Sharp frames that lie a little apart lose fine structure too.
-    const float sharp = blurred_ ? 0.92f : 0.9f;
+void LostDetail::restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const {
+    constexpr int kSmall = 128;    // cells across: such pictures have too few patches
+    constexpr float kSharp = 0.9f; // sharp frames that lie a little apart lose fine structure too
     if (frames_ == 0 || param_.halfCols < kSmall) return;
     const Findings found = look(reference, mean);
-    if (found.blur.kept() < sharp) give_back(found, reference, mean, kept, spare);
+    if (found.blur.kept() < kSharp) give_back(found, reference, mean, spare);
 }
 
-void LostDetail::give_back(const Findings& found, const OclMem& reference, const OclMem& mean, const KeptWaves& kept,
+void LostDetail::give_back(const Findings& found, const OclMem& reference, const OclMem& mean,
                            const OclMem& spare) const {
     constexpr const char* kName = "give_back";
     constexpr WorkSize kLocal = {64, 4};
     const gpu::Shape yuv = shape_of(mean, 3), cells = shape_of(counted_);
     const OclMem back = spare.viewed_as(env_, cells.rows, 4 * cells.pitch, Elem::kI16);
     const OclMem products = spare.viewed_as(env_, cells.rows, 2 * cells.pitch, Elem::kF32, aligned(back.byte_size()));
-    kept.see_reference(reference);
-    const KeptWaves::Best best = kept.best(found.blur.shown(1));
-    const OclMem blur = upload(env_, best.blur);
+    env_.launch("Knl_see_cells", kName, {cells.cols, cells.rows}, kLocal, reference, yuv, colours_, cells_, cells);
+    const OclMem shown = upload(env_, found.blur.shown(1));
     const OclMem variance = upload(env_, found.noise.in_the_middle());
     bool first = true;
     for (const int top : {-kWaves / 2, 0})
@@ -134,8 +143,8 @@ void LostDetail::give_back(const Findings& found, const OclMem& reference, const
             const int down = (cells.rows - top + kWaves - 1) / kWaves;
             const int groups = (across * down + PATCHES_IN_GROUP - 1) / PATCHES_IN_GROUP;
             constexpr int kGroup = PATCHES_IN_GROUP * kWaves;
-            env_.launch("Knl_find_lost", kName, {groups * kGroup, 1}, {kGroup, 1}, kept.cells(), best.cells, counted_,
-                        cells, frames_, gpu::WavePatches{across, left, top, first ? 1 : 0}, blur, variance, back);
+            env_.launch("Knl_find_lost", kName, {groups * kGroup, 1}, {kGroup, 1}, cells_, counted_, cells, frames_,
+                        gpu::WavePatches{across, left, top, first ? 1 : 0}, shown, variance, back);
             first = false;
         }
     env_.launch("Knl_compare_lost", kName, {cells.cols, cells.rows}, kLocal, reference, mean, yuv, back, cells,

@@ -7,7 +7,6 @@
 #include <opencv2/core.hpp>
 
 #include "plexo/frame.h"
-#include "plexo/kept_waves.h"
 #include "plexo/plexo_tuning.h"
 #include "raw/blur_meter.h"
 #include "raw/patch_noise.h"
@@ -16,14 +15,15 @@ namespace nyxe::plexo {
 
 class LostDetail {
 public:
-    // `spare` is free from the first frame on.
-    LostDetail(OclEnv& env, const plexo_tuning& param, SpareMemory& spare);
+    // `cells` is as large as a frame's samples, and free to use once all frames are merged; `spare` from the first
+    // frame on.
+    LostDetail(OclEnv& env, const plexo_tuning& param, OclMem cells, SpareMemory& spare);
 
-    // Notes how much of a frame is in the mean, and whether the hand was seen to move in it.
-    void count(const OclMem& weight, bool blurred);
+    // Notes how much of a frame is in the mean.
+    void count(const OclMem& weight);
 
     // Does nothing to a mean that is as sharp as frames in a steady hand make it. `spare` is as large, and free to use.
-    void restore(const OclMem& reference, const OclMem& mean, const KeptWaves& kept, const OclMem& spare) const;
+    void restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const;
 
 private:
     // What patches from all over the picture tell.
@@ -35,15 +35,14 @@ private:
 
     std::vector<std::int16_t> cut_patches(const OclMem& reference, const OclMem& mean,
                                           const std::vector<cv::Point>& corners) const;
-    void give_back(const Findings& found, const OclMem& reference, const OclMem& mean, const KeptWaves& kept,
-                   const OclMem& spare) const;
+    void give_back(const Findings& found, const OclMem& reference, const OclMem& mean, const OclMem& spare) const;
 
     OclEnv& env_;
     const plexo_tuning& param_;
     const gpu::CellColours colours_;
-    int frames_ = 0; // without the reference
-    bool blurred_ = false;
-    OclMem counted_; // H/2 x W/2 u16: how much of them is in the mean, 1024 for each
+    int frames_ = 0;     // without the reference
+    const OclMem cells_; // H/2 x W/2, four i16 each: the reference as the sensor saw it
+    OclMem counted_;     // H/2 x W/2 u16: how much of them is in the mean, 1024 for each
 };
 
 } // namespace nyxe::plexo

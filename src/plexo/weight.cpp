@@ -13,6 +13,9 @@ namespace {
 constexpr int quarters(int cols) { return (cols + 3) / 4; }
 constexpr int eighths(int cols) { return (cols + 7) / 8; }
 
+// How much two frames differ by noise, in variances of one.
+constexpr float kNoiseOfTwo = 2.6f;
+
 constexpr int kRowStep = 32;
 
 // Every 32nd row of an image.
@@ -96,22 +99,17 @@ void FrameWeight::compare(const Frame& frame, const Frame& reference, const OclM
                 reference.yuv, flow, noiseRef_, diff_, shapes);
 }
 
-OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow,
-                                         HandBlur& blur) {
-    const bool first = noise_scale_ == 0;
-    if (first) {
+OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow) {
+    if (noise_scale_ == 0) {
         constexpr float kDivision = 0.27f; // at 8 the merge takes 1 dB less noise away
         sum_reference(reference.lum);
         expect_noise(1);
         compare(frame, reference, flow);
         noise_scale_ = measured_noise(reference.lum) * std::pow(param_.gainDivisor, -kDivision);
         expect_noise(noise_scale_);
-    }
-    blur.OclFindBlur(frame.lum, reference.lum, flow, noise_scale_);
-    if (blur.blurred())
-        compare(frame, {blur.blurred_reference(), reference.yuv}, flow);
-    else if (!first)
+    } else {
         compare(frame, reference, flow);
+    }
 
     const gpu::Shape shape = shape_of(frame.lum);
     const gpu::Shape areas = shape_of(trust_);

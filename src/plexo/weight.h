@@ -1,8 +1,8 @@
 // How much of a frame counts in each place of the mean: all of it where it shows what the reference shows.
 #pragma once
 
-#include "plexo/blur.h"
 #include "plexo/frame.h"
+#include "plexo/plexo_tuning.h"
 
 namespace nyxe::plexo {
 
@@ -11,8 +11,8 @@ public:
     // `spare` is free from the first weight on.
     FrameWeight(OclEnv& env, const plexo_tuning& param, SpareMemory& spare);
 
-    // From 0 to 1024. It takes the place of the frame's luminance. The frame's blur is found meanwhile.
-    OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow, HandBlur& blur);
+    // From 0 to 1024. It takes the place of the frame's luminance.
+    OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow);
 
     // H/2 x W/2 cells of four i16, with as many to a row as other images of that size have elements: memory that
     // nothing needs between the weights of two frames.

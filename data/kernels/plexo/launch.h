@@ -69,32 +69,10 @@ typedef struct {
     float by_light, always;
 } NoiseModel;
 
-// The way of the hand while the shutter of a frame was open: straight, its middle at 0, in steps of one pixel along the
-// axis that it follows more.
-typedef struct {
-    float step_x, step_y;
-    float half_way; // in steps
-    float whole;    // makes all shares one
-} HandWay;
-
-// Square pieces of an image, one below the other, each `margin` larger on all sides.
-typedef struct {
-    int side;
-    int margin;
-    int moved; // cut out where the flow found them
-} Pieces;
-
 // What the four places of a Bayer cell see of U and V.
 typedef struct {
     float of_u[4], of_v[4];
 } CellColours;
-
-// What blur does to a wave.
-typedef struct {
-    float lost;   // share that the mean of the frames beside the reference does not show
-    float signal; // what the mean of frames that count by what they show has of it, for 1 in the reference,
-    float noise;  // and the variance of its noise
-} WaveBlur;
 
 #define WAVE_PATCH 16      // cells across
 #define PATCHES_IN_GROUP 4 // of work items

@@ -18,12 +18,11 @@ float4 mean_cell(global const ushort* yuv, int pitch, CellColours colours) {
     return colours_of(upper, lower, colours) * (1.0f / STEPS);
 }
 
-// What the sensor would see in each cell of the mean, or of the reference.
-kernel void Knl_see_cells(global const short* reference, global const ushort* mean, Shape yuv, CellColours colours,
-                          int of_mean, global short* out, Shape cells) {
-    const int x = get_global_id(0), y = get_global_id(1), from = 2 * y * yuv.pitch + 6 * x;
-    const float4 cell =
-        of_mean ? mean_cell(mean + from, yuv.pitch, colours) : reference_cell(reference + from, yuv.pitch, colours);
+// What the sensor would see in each cell of the reference.
+kernel void Knl_see_cells(global const short* reference, Shape yuv, CellColours colours, global short* out,
+                          Shape cells) {
+    const int x = get_global_id(0), y = get_global_id(1);
+    const float4 cell = reference_cell(reference + 2 * y * yuv.pitch + 6 * x, yuv.pitch, colours);
     vstore4(nearest4(cell), y * cells.pitch + x, out);
 }
 

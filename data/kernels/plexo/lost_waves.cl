@@ -41,20 +41,8 @@ float4 colours_in(local const float4* sums) {
     return mean > 0.0f ? fmax(colours / mean, 0.2f) : 1.0f;
 }
 
-#define STRONG 8.0f // times the noise: beside such structure, what is wrong with blurred frames is worse than noise
-
 // Beyond the border the picture is mirrored.
 int inside(int at, int count) { return clamp(at < 0 ? -1 - at : at < count ? at : 2 * count - 1 - at, 0, count - 1); }
-
-// A patch that counts less towards its border: the strength of one column, beside the noise.
-float column_strength(local const float4 (*patch)[WAVE_PATCH], float4 level, float4 clear, int column) {
-    float sum = 0.0f;
-    for (int y = 0; y < WAVE_PATCH; ++y) {
-        const float4 apart = window(y) * window(column) * (patch[y][column] - level);
-        sum += dot(apart * apart, clear);
-    }
-    return sum * (1.0f / (4 * 4 * HALF * HALF)); // four colours, in which the noise of a wave is a quarter
-}
 
 // The work items of a patch take it apart together, `i` being one of its columns or rows. `level` is left out: it would
 // leak into the slow waves.
@@ -90,15 +78,13 @@ float4 products_in(local const float4 (*waves)[WAVE_PATCH], float4 clear, int co
     return sum;
 }
 
-// How strong the waves of a column are beside the noise: of the reference `alone`, or of a mean of blurred frames.
-void find_strengths(local const float4 (*waves)[WAVE_PATCH], float4 clear, bool alone, global const WaveBlur* blur,
-                    Tint tint, int column, local float2 (*strengths)[WAVE_ROW + 2]) {
+// How strong the waves of a column are beside the noise.
+void find_strengths(local const float4 (*waves)[WAVE_PATCH], float4 clear, Tint tint, int column, local float2 (*strengths)[WAVE_ROW + 2]) {
     const int across = column - HALF;
     for (int down = 0; down < HALF; ++down) {
         const bool wave = column > 0 && down + abs(across) > 0;
-        const float4 clearer = alone ? clear : clear / blur[down * WAVE_ROW + column].noise;
         strengths[down + 1][column + 1] =
-            wave ? strength_of(fair_wave_at(waves, down, across), clearer, tint, down, across) : 0.0f;
+            wave ? strength_of(fair_wave_at(waves, down, across), clear, tint, down, across) : 0.0f;
     }
     // What runs down by -1 is what runs down by 1, seen from the other end. All else around them is empty.
     strengths[0][WAVE_ROW + 1 - column] = strengths[2][column + 1];
@@ -107,17 +93,15 @@ void find_strengths(local const float4 (*waves)[WAVE_PATCH], float4 clear, bool 
     if (column < HALF + 2) strengths[column][WAVE_ROW + 1] = 0.0f;
 }
 
-// Finds what the frames show of the waves that the mean has lost, as much as they count: `kept` is the mean of frames
-// that count in each wave by what they show, and the reference takes its place where structure is strong. Patches that
-// overlap belong to different launches, which add up. A patch has WAVE_PATCH work items: one for each column of its
+// Finds what the frames show of the waves that the mean has lost, as much as the other frames count. `shown` is
+// what these show of each wave. Patches that overlap belong to different launches, which add up. A patch has WAVE_PATCH work items: one for each column of its
 // cells, or for each row.
 kernel __attribute__((reqd_work_group_size(WAVE_PATCH * PATCHES_IN_GROUP, 1, 1))) void
-Knl_find_lost(global const short* reference, global const short* kept, global const ushort* counted, Shape cells,
-              int others, WavePatches patches, global const WaveBlur* blur, global const float4* noise,
+Knl_find_lost(global const short* reference, global const ushort* counted, Shape cells,
+              int others, WavePatches patches, global const float* shown, global const float4* noise,
               global short* back) {
     local float4 all_waves[PATCHES_IN_GROUP][WAVE_PATCH][WAVE_PATCH];
     local float4 all_sums[PATCHES_IN_GROUP][WAVE_PATCH];
-    local float all_columns[PATCHES_IN_GROUP][WAVE_PATCH];
     local float2 all_strengths[PATCHES_IN_GROUP][HALF + 2][WAVE_ROW + 2];
     local float2 all_kept[PATCHES_IN_GROUP][HALF][WAVE_ROW];
     const int own = get_local_id(0) / WAVE_PATCH, i = get_local_id(0) % WAVE_PATCH;
@@ -130,7 +114,7 @@ Knl_find_lost(global const short* reference, global const short* kept, global co
     float4 sum = 0.0f;
     const int column = inside(left + i, cells.cols);
     for (int y = 0; y < WAVE_PATCH; ++y) {
-        waves[y][i] = convert_float4(vload4(inside(top + y, cells.rows) * cells.pitch + column, kept));
+        waves[y][i] = convert_float4(vload4(inside(top + y, cells.rows) * cells.pitch + column, reference));
         sum += window(y) * waves[y][i];
     }
     all_sums[own][i] = window(i) * sum;
@@ -141,27 +125,17 @@ Knl_find_lost(global const short* reference, global const short* kept, global co
     level *= 1.0f / (WINDOW_SUM * WINDOW_SUM);
     const float4 clear = 4.0f / noise_of(noise, level, 2.0f * (left + HALF) / cells.cols - 1.0f,
                                          2.0f * (top + HALF) / cells.rows - 1.0f);
-    all_columns[own][i] = column_strength(waves, level, clear, i);
-    barrier(CLK_LOCAL_MEM_FENCE);
-    float strength = 0.0f;
-    for (int x = 0; x < WAVE_PATCH; ++x) strength += all_columns[own][x];
-    const bool alone = strength > STRONG;
-    if (alone)
-        for (int y = 0; y < WAVE_PATCH; ++y)
-            waves[y][i] = convert_float4(vload4(inside(top + y, cells.rows) * cells.pitch + column, reference));
-
     take_apart(waves, level, i);
     all_sums[own][i] = products_in(waves, clear, i);
     barrier(CLK_LOCAL_MEM_FENCE);
     const Tint tint = tint_of(colours_in(all_sums[own]), clear);
 
-    find_strengths(waves, clear, alone, blur, tint, i, strengths);
+    find_strengths(waves, clear, tint, i, strengths);
     barrier(CLK_LOCAL_MEM_FENCE);
 
     for (int down = 0; down < HALF; ++down) {
-        const WaveBlur wave = blur[down * WAVE_ROW + i];
-        const float whole = alone ? 1.0f : wave.signal;
-        all_kept[own][down][i] = i > 0 ? given_back(strengths, wave.lost, down, i, others) / whole : 0.0f;
+        const float lost = 1.0f - shown[down * WAVE_ROW + i];
+        all_kept[own][down][i] = i > 0 ? given_back(strengths, lost, down, i, others) : 0.0f;
     }
     barrier(CLK_LOCAL_MEM_FENCE);
     if (i <= HALF)

@@ -1,9 +1,7 @@
 // The mean of the frames: each one is moved onto the reference and added where both show the same thing.
 
 #include "accumulator.clh"
-#include "cell_colours.clh"
 #include "launch.h"
-#include "number.clh"
 #include "vectors.clh"
 
 // Starts the mean with the reference.
@@ -84,28 +82,12 @@ float4 how_steep(float4 noise, NoiseModel model) {
     return clamp(noise / (light * light), 1.0f, 8.0f);
 }
 
-// What the sensor would see in four cells that show this. `own` and `change` are those of their upper and lower rows.
-short16 four_cells(Pixels own0, Pixels change0, Pixels own1, Pixels change1, CellColours colours) {
-    const float8 upper0 = own0.left + change0.left, lower0 = own1.left + change1.left;
-    const float8 upper1 = own0.middle + change0.middle, lower1 = own1.middle + change1.middle;
-    const float8 upper2 = own0.right + change0.right, lower2 = own1.right + change1.right;
-    const float4 first = colours_of(upper0, lower0, colours);
-    const float4 second = colours_of((float8)(upper0.s67, upper1.s0123, 0.0f, 0.0f),
-                                     (float8)(lower0.s67, lower1.s0123, 0.0f, 0.0f), colours);
-    const float4 third =
-        colours_of((float8)(upper1.s4567, upper2.s0123), (float8)(lower1.s4567, lower2.s0123), colours);
-    const float4 last = colours_of((float8)(upper2.s2345, upper2.s67, 0.0f, 0.0f),
-                                   (float8)(lower2.s2345, lower2.s67, 0.0f, 0.0f), colours);
-    return (short16)(nearest8((float8)(first, second)), nearest8((float8)(third, last)));
-}
-
 // Brings one frame into the mean, which is one of `count` frames then: `weight` / 1024 of the frame where the flow
 // found the pixel, the rest of the reference. The mean begins with the second frame. Flow and weight hold for a whole 2
-// x 2 cell. A work item takes four cells of a row, whose end has room for them all. What it merges goes to `cells`,
-// too, if `wanted`.
+// x 2 cell. A work item takes four cells of a row, whose end has room for them all.
 kernel void Knl_Fusion_25(global const short* frame, global const short* reference, global const float* flow,
                           global const ushort* weight, global const float* noise, NoiseModel model, global ushort* mean,
-                          MergeShapes shapes, int count, CellColours colours, global short* cells, int wanted) {
+                          MergeShapes shapes, int count) {
     const int cols = shapes.yuv.cols, rows = shapes.yuv.rows, pitch = shapes.yuv.pitch;
     const int x = get_global_id(0);
     const int y = get_global_id(1);
@@ -135,5 +117,4 @@ kernel void Knl_Fusion_25(global const short* frame, global const short* referen
     const Pixels change1 = change_of(between(row[1], row[2], part_y), own1, share);
     add_row(mean + to, own0, change0, count);
     add_row(mean + to + pitch, own1, change1, count);
-    if (wanted) vstore16(four_cells(own0, change0, own1, change1, colours), x, cells + 4 * y * shapes.lum.pitch);
 }
