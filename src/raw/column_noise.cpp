@@ -86,12 +86,12 @@ void Columns::add(const ColumnMeans& darker, const ColumnMeans& brightest, float
         const std::vector<float> around = smooth(own, black.size(), kReach);
         const std::vector<float> dark_around = smooth(dark, black.size(), kReach);
         for (std::size_t x = 0; x < black.size(); ++x) {
-            const float light = share * around[x];
-            if (light > kMostLight || std::abs(dark_around[x] - light) > kMostMore) continue;
+            const DarkerSample shown(dark_around[x], around[x], share);
+            if (shown.light > kMostLight || std::abs(shown.black) > kMostMore) continue;
             const float edge = share * (own[x] - around[x]); // which may lie elsewhere in the darker one
             const float weight = 1 / (noise * noise + edge * edge + 1);
             weights[x] += weight;
-            black[x] += weight * (dark[x] - share * own[x]) / (1 - share);
+            black[x] += weight * DarkerSample(dark[x], own[x], share).black;
             bright[x] += weight * (own[x] - around[x]);
         }
     }
@@ -118,23 +118,19 @@ float deviation(std::vector<float> values) {
     return 1.4826f * median(values);
 }
 
-// How columns stand out, beside the middle one and beside those around them.
+// How columns stand out beside those around them.
 struct Offsets {
-    explicit Offsets(const Columns& columns) : beside_middle(columns.black) {
+    explicit Offsets(const Columns& columns) : beside_others(columns.black) {
         constexpr int kAround = 64;
+        const float most = 4 * deviation(columns.black) + 1; // a single bad column counts no more
         std::vector<float> values = columns.black;
-        const float middle = median(values);
-        for (float& value : beside_middle) value -= middle;
-        const float most = 4 * deviation(beside_middle) + 1; // a single bad column counts no more
-        values = beside_middle;
         for (float& value : values) value = std::clamp(value, -most, most);
         values = smooth(values.data(), values.size(), kAround);
-        beside_others = beside_middle;
         for (std::size_t x = 0; x < values.size(); ++x) beside_others[x] -= values[x];
         range = quantile(values, 0.9) - quantile(values, 0.1);
     }
 
-    std::vector<float> beside_middle, beside_others;
+    std::vector<float> beside_others;
     float range; // of wide parts of the sensor
 };
 
@@ -162,7 +158,7 @@ std::vector<int> common_offsets(const Columns& columns, const Offsets& found) {
     if (!plain && found.range < kUneven) return offsets;
     const float power = std::max(size * size - error * error, found.range * found.range);
     for (std::size_t x = 0; x < offsets.size(); ++x)
-        offsets[x] = static_cast<int>(std::lround(found.beside_middle[x] * power / (power + 1 / columns.weights[x])));
+        offsets[x] = static_cast<int>(std::lround(columns.black[x] * power / (power + 1 / columns.weights[x])));
     return offsets;
 }
 

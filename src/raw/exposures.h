@@ -18,6 +18,16 @@ void sort_by_exposure(std::vector<_tag_RAWImage>& frames);
 // samples can't tell what black is or what has clipped.
 float share_of_light(const _tag_RAWImage& darker, const _tag_RAWImage& brightest);
 
+// What a sample of a darker exposure is made of, as the brightest one tells, of whose light it has a known share: both
+// have all of their black. That lies where the camera says when it is 0.
+struct DarkerSample {
+    DarkerSample(float darker, float brightest, float share)
+        : light(share * (brightest - darker) / (1 - share)), black(darker - light) {}
+
+    float light;
+    float black;
+};
+
 // The first frame of each group of exposures.
 std::vector<int> exposure_groups(const std::vector<_tag_RAWImage>& frames);
 

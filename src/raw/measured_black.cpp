@@ -73,10 +73,10 @@ std::optional<Finding> compare(const BlockMeans& darker, const BlockMeans& brigh
     for (std::size_t position = 0; position < 4; ++position) {
         std::vector<float> values, lights;
         for (std::size_t block = 0; block < darker.means.size(); ++block) {
-            const float light = share * brightest.means[block][position];
-            if (light > kMostLight) continue;
-            values.push_back((darker.means[block][position] - light) / (1 - share));
-            lights.push_back(std::abs(light));
+            const DarkerSample sample(darker.means[block][position], brightest.means[block][position], share);
+            if (sample.light > kMostLight) continue;
+            values.push_back(sample.black);
+            lights.push_back(std::abs(sample.light));
         }
         if (values.size() < kFewest) return {};
         const Middle middle(values);

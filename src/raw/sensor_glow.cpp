@@ -46,8 +46,9 @@ Black::Black(const BlockMeans& darkest, const BlockMeans& brightest, float share
     const auto cols = static_cast<std::size_t>(darkest.cols);
     std::vector<float> dark, changes;
     for (std::size_t block = 0; block < darkest.means.size(); ++block) {
-        lights.push_back(share * brightest.light(block));
-        levels.push_back((darkest.light(block) - lights.back()) / (1 - share));
+        const DarkerSample sample(darkest.light(block), brightest.light(block), share);
+        lights.push_back(sample.light);
+        levels.push_back(sample.black);
         if (!known(block)) continue;
         dark.push_back(levels.back());
         if (block >= cols && known(block - cols)) changes.push_back(std::abs(levels[block] - levels[block - cols]));
@@ -105,7 +106,7 @@ bool glows_alike(const cv::Mat& glow, const Black& black, const BlockMeans& midd
     for (std::size_t block = 0; block < middle.means.size(); ++block) {
         if (!black.known(block)) continue;
         const double strength = glow.at<float>(static_cast<int>(block));
-        const double level = (middle.light(block) - share * brightest.light(block)) / (1 - share);
+        const double level = DarkerSample(middle.light(block), brightest.light(block), share).black;
         blocks += 1;
         found += level;
         expected += strength;

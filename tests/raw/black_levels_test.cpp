@@ -66,6 +66,7 @@ TEST(BlackLevels, AreWhereDarkerExposuresShowThem) {
     for (const Case& c : {Case{"as reported", {1024, 1024, 1024}},
                           {"late shutter", {1024, 1024, 1024}, 1.05},
                           {"higher", {1060, 1060, 1060}, 1, 1060, 1060},
+                          {"far higher", {2600, 2600, 2600}, 1, 2600, 2600},
                           {"lower", {990, 990, 990}, 1.05, 990, 990},
                           {"another in each frame", {1060, 970, 1070}, 1, 1060, 1024},
                           {"no gain to compare by", {1024, 1024, 1024}, 1, 1024, 1024, 0}}) {

@@ -25,13 +25,13 @@ void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step)
     const bool clipped = raise_clipped_noise(all, step);
     if (clipped) logPrint(kInfo, "the sensor cuts its noise off at black");
     std::vector<BlockMeans> blocks(frames.begin(), frames.end());
-    const bool glows = !clipped && calm_sensor_glow(all, blocks);
-    if (glows) logPrint(kInfo, "a part of the sensor glows");
-    const bool uneven = calm_column_noise(all, burst); // a corner that glows would be taken for columns
-    if (uneven) logPrint(kInfo, "columns had offsets of their own");
-    if (glows || uneven) blocks = {frames.begin(), frames.end()};
+    if (!clipped && calm_sensor_glow(all, blocks)) {
+        logPrint(kInfo, "a part of the sensor glows");
+        blocks = {frames.begin(), frames.end()};
+    }
     if (const int moved = clipped ? 0 : measure_black_levels(all, blocks, burst); moved > 0)
         logPrint(kInfo, "black lies elsewhere than reported, by %d", moved);
+    if (calm_column_noise(all, burst)) logPrint(kInfo, "columns had offsets of their own");
     if (level_frames(brightest, std::span(blocks).last(count))) {
         logPrint(kInfo, "frames of one exposure were not equally bright");
         blocks.back() = BlockMeans(frames.back());
