@@ -78,7 +78,10 @@ TEST(Closing, EndsTheRunAndWaitsForIt) {
 
     // The run is in the middle: everybody else gets a code at once.
     EXPECT_EQ(open.add(), KEL_NYXE_ERR_NOT_READY);
-    EXPECT_EQ(open.process(nullptr, nullptr), KEL_NYXE_ERR_NOT_READY);
+    __tag_rect rect = {1, 2, 3, 4};
+    EXPECT_EQ(KEL_NYXE_Process(open.handle, nullptr, &open.output, nullptr, 0, &rect, nullptr, nullptr, 0, 0),
+              KEL_NYXE_ERR_NOT_READY);
+    EXPECT_EQ(rect.right, 0);
     EXPECT_EQ(KEL_NYXE_PreProcess(open.handle), KEL_NYXE_ERR_NOT_READY);
     EXPECT_EQ(KEL_NYXE_PostProcess(open.handle), KEL_NYXE_ERR_NOT_READY);
 
