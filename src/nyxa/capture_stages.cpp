@@ -11,7 +11,6 @@
 #include "nyxa/capture_run.h"
 #include "nyxa/deghost/bright_ghosts.h"
 #include "nyxa/deghost/doubts.h"
-#include "nyxa/deghost/shared_lights.h"
 #include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
 #include "nyxa/denoise/blue_lights.h"
@@ -137,7 +136,6 @@ void CaptureRun::move_darker() {
     if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)) calm_darkest(set_.frames[0], set_.tuning);
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
-    share_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     uncover_windows(moved_, bracket_->exposures, reference());
     settle_swaying_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
