@@ -6,12 +6,10 @@
 
 #include "base/guided_filter.h"
 #include "base/mat.h"
-#include "nyxa/deghost/alike_lights.h"
 #include "nyxa/deghost/face_light.h"
 #include "nyxa/deghost/ghost_area.h"
 #include "nyxa/deghost/hidden_lights.h"
 #include "nyxa/deghost/highlight_weights.h"
-#include "nyxa/deghost/lamp_way.h"
 #include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/red_area.h"
 #include "nyxa/deghost/swaying_lights.h"
@@ -94,27 +92,6 @@ cv::Mat ghosts_of(const std::vector<AlignedExposure>& exposures) {
     return calc_ghost_area(exposures, tuning, 16).ghosts;
 }
 
-// The darkest exposure shows little, but where somebody hid a window in it, the window is gone.
-TEST(GhostArea, KnowsWhoPassedAWindowInTheDarkestExposure) {
-    const cv::Rect window(200, 80, 120, 160), passer(240, 80, 40, 160);
-    std::vector<AlignedExposure> exposures = with_window(window, -4);
-    exposures[0].matched(passer) = 30;
-    for (AlignedExposure& exposure : exposures) exposure.dimmest = 0; // colours tell nothing here
-    const cv::Mat ghosts = ghosts_of(exposures);
-    EXPECT_EQ(cv::countNonZero(ghosts(passer)), passer.area());
-    EXPECT_EQ(cv::countNonZero(ghosts(cv::Rect(300, 80, 212, 160))), 0);
-}
-
-// The reference clips the window, and red in the face before it. In gray both look white.
-TEST(GhostArea, KnowsAFaceBeforeAWindow) {
-    const cv::Rect window(100, 40, 200, 200), face(180, 100, 40, 50);
-    std::vector<AlignedExposure> exposures = with_window(window, -2);
-    exposures[1].dimmest(face) = 190;
-    const cv::Mat ghosts = ghosts_of(exposures);
-    EXPECT_EQ(cv::countNonZero(ghosts(face)), face.area());
-    EXPECT_LT(cv::countNonZero(ghosts), 3 * face.area());
-}
-
 // At high gain some places of a window seem dark in a darker exposure.
 TEST(Windows, AreNotUncoveredFromNoise) {
     const cv::Rect window(100, 40, 200, 200);
@@ -155,7 +132,7 @@ TEST(Windows, ShowNothingOfWhoHidThem) {
     EXPECT_LT(cv::norm(darker[0], truth, cv::NORM_INF), 200); // of 6000 to 10000
 }
 
-// Lamps, and neon tubes, which clip in red alone. Someone hides one of them in the darker exposure.
+// Lamps, and neon tubes, which clip in red alone. Of one that someone hides nothing is known: it stays a ghost.
 TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
     const auto with_lamps = [](std::initializer_list<cv::Point> places, int light) {
         cv::Mat frame(480, 640, CV_16UC1, cv::Scalar(light / 64));
@@ -164,8 +141,7 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
         return frame;
     };
     const cv::Point swaying(150, 120), still(400, 120), hidden(150, 350);
-    const cv::Size size(44, 44);
-    const cv::Rect lamp(swaying - cv::Point(22, 22), size), missing(hidden - cv::Point(22, 22), size);
+    const cv::Rect lamp(swaying - cv::Point(22, 22), cv::Size(44, 44));
     for (const float other_colours : {1.0f, 0.3f}) {
         cv::Mat wanted = with_lamps({swaying, still, hidden}, kWhite / 2);
         std::vector<cv::Mat> darker = {with_lamps({swaying + cv::Point(7, -4), still}, kWhite / 2)};
@@ -191,17 +167,8 @@ TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
         const cv::Rect others(300, 0, 340, 480);
         EXPECT_EQ(cv::norm(before(others), darker[0](others), cv::NORM_INF), 0);
         EXPECT_EQ(ghosts.at<std::uint8_t>(swaying / kThumbnailScale), 0);
-        const bool neon = other_colours < 1; // lamps that clip in all colours may have any
-        EXPECT_EQ(ghosts.at<std::uint8_t>(hidden / kThumbnailScale), neon ? 0 : 255);
-        const double error = cv::norm(darker[0](missing), wanted(missing), cv::NORM_L1);
-        EXPECT_EQ(5 * error < cv::norm(before(missing), wanted(missing), cv::NORM_L1), neon);
+        EXPECT_EQ(ghosts.at<std::uint8_t>(hidden / kThumbnailScale), 255);
     }
-}
-
-// Gains out of this world leave no numbers.
-TEST(LampWay, IsGivenUpWhereNothingCanBeCompared) {
-    const cv::Mat lamp(32, 32, CV_32FC1, cv::Scalar(1)), unknown(32, 32, CV_32FC1, cv::Scalar(std::nanf("")));
-    EXPECT_FALSE(find_lamp_way(lamp, unknown, 8));
 }
 
 // A long neon tube of which only one end shows.
@@ -225,24 +192,15 @@ TEST(HiddenLights, AreCompletedFromWhatShows) {
 
     cv::Mat hidden = whole.clone();
     hidden(passer) = dark;
-    EXPECT_TRUE(complete_light(reference, own, {}, hidden));
+    EXPECT_TRUE(complete_light(reference, own, hidden));
     EXPECT_LT(cv::norm(hidden(sign), whole(sign), cv::NORM_INF), 0.1);
 
     cv::Mat gone(reference.size(), CV_32FC4, dark); // it has moved away: nothing tells how bright it is
-    EXPECT_FALSE(complete_light(reference, own, {}, gone));
+    EXPECT_FALSE(complete_light(reference, own, gone));
     EXPECT_LT(cv::norm(gone(sign), cv::Mat(sign.size(), CV_32FC4, dark), cv::NORM_INF), 0.01);
-    EXPECT_TRUE(complete_light(reference, own, whole, gone)); // but another exposure does
-    EXPECT_LT(cv::norm(gone(sign), whole(sign), cv::NORM_INF), 0.1);
 
     cv::Mat window(reference.size(), CV_32FC4, cv::Scalar::all(5)); // the red thing is somebody before it
-    EXPECT_FALSE(complete_light(reference, own, {}, window));
-}
-
-TEST(AlikeLights, TellWhatTheirKindLooksLike) {
-    const SeenLight red = {{1, 0.3f, 0.3f, 0.5f}, {4, 0.3f, 0.3f, 0.5f}}, lamp = {{1, 1, 1, 0.9f}, {8, 6, 6, 2}};
-    EXPECT_LT(cv::norm(colour_of_alike({{1, 0.33f, 0.33f, 0.48f}, {}}, {lamp, red}) - red.colour), 1e-3);
-    EXPECT_EQ(colour_of_alike({{1, 0.7f, 0.7f, 0.2f}, {}}, {lamp, red}), cv::Vec4f());
-    EXPECT_EQ(colour_of_alike({{1, 1, 1, 0.95f}, {}}, {lamp, red}), cv::Vec4f()); // it may have any colour
+    EXPECT_FALSE(complete_light(reference, own, window));
 }
 
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {

@@ -118,7 +118,7 @@ void fit_to_reference(const cv::Mat& reference, const cv::Mat& hidden, cv::Mat& 
 
 } // namespace
 
-bool complete_light(const cv::Mat& reference, const cv::Mat& own, const cv::Mat& other, cv::Mat& darker) {
+bool complete_light(const cv::Mat& reference, const cv::Mat& own, cv::Mat& darker) {
     constexpr double kEnough = 0.1;                 // of the light
     const cv::Mat rim = cv::Mat::ones(5, 5, CV_8U); // cells over which edges may differ
     cv::Mat calm;
@@ -130,16 +130,11 @@ bool complete_light(const cv::Mat& reference, const cv::Mat& own, const cv::Mat&
     cv::dilate(hidden, hidden, rim);
     hidden &= lit;
     const cv::Mat shown = lit & ~hidden;
-    if (cv::countNonZero(shown) >= kEnough * cv::countNonZero(lit)) {
-        cv::Mat known, light = darker.clone();
-        shown.convertTo(known, CV_32F, 1.0 / 255);
-        light.setTo(cv::Scalar::all(0), ~shown);
-        spread_light(light, known).copyTo(darker, hidden);
-    } else if (!other.empty()) {
-        other.copyTo(darker, hidden);
-    } else {
-        return false;
-    }
+    if (cv::countNonZero(shown) < kEnough * cv::countNonZero(lit)) return false;
+    cv::Mat known, light = darker.clone();
+    shown.convertTo(known, CV_32F, 1.0 / 255);
+    light.setTo(cv::Scalar::all(0), ~shown);
+    spread_light(light, known).copyTo(darker, hidden);
     fit_to_reference(reference, hidden, darker);
     return whole;
 }

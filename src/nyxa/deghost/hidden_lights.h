@@ -16,9 +16,8 @@ cv::Mat read_cells(const cv::Mat& frame, const cv::Rect& cells, float gain);
 void write_cells(const cv::Mat& colours, const cv::Mat& where, const cv::Rect& cells, float gain, cv::Mat& frame);
 
 // Completes a light in a darker exposure from those parts of it that nothing hides there. Both exposures are cells,
-// white of the reference at 1, and `own` (CV_8UC1) says which of them belong to the light. When too little of it shows,
-// it is taken from `other`, an exposure between the two, unless that is empty. Returns whether the light can be relied
-// on then: enough of it showed, and nothing bright stands before it in the reference.
-bool complete_light(const cv::Mat& reference, const cv::Mat& own, const cv::Mat& other, cv::Mat& darker);
+// white of the reference at 1, and `own` (CV_8UC1) says which of them belong to the light. Returns whether the light
+// can be relied on then: enough of it showed, and nothing bright stands before it in the reference.
+bool complete_light(const cv::Mat& reference, const cv::Mat& own, cv::Mat& darker);
 
 } // namespace nyxe

@@ -9,7 +9,6 @@
 
 #include "base/mat.h"
 #include "base/parallel.h"
-#include "nyxa/deghost/alike_lights.h"
 #include "nyxa/deghost/hidden_lights.h"
 #include "nyxa/deghost/lamp_way.h"
 #include "raw/raw_scale.h"
@@ -99,87 +98,28 @@ struct DarkerFrame {
     std::vector<char> complete; // the lights that it shows in place and whole
 };
 
-// The part of both frames with a light in it.
-struct Patch {
-    cv::Rect cells;
-    cv::Mat own, reference, colours;
-};
-
-Patch read_patch(const Scene& scene, const DarkerFrame& frame, const Lights::Light& light) {
-    const cv::Rect cells = cells_of(light.box, scene.samples);
-    return {cells, own_cells(scene.lights.numbers, light.number, cells),
-            read_cells(scene.samples, cells, 1 / scene.white), read_cells(frame.samples, cells, frame.gain)};
-}
-
-// Calls mend(index, patch) for the lights that are not complete. It returns whether they are then.
-template <class Mend> void mend_lights(const Scene& scene, DarkerFrame& frame, Mend&& mend) {
-    struct Mended {
+// Brings every light to its place and completes it from what shows of it.
+void settle_lights(const Scene& scene, DarkerFrame& frame) {
+    struct Patch {
         cv::Rect cells;
         cv::Mat own, colours;
     };
-    std::vector<Mended> patches(frame.complete.size()); // written when all neighbours have been read
+    const int reach = reach_in(scene.samples);
+    std::vector<Patch> patches(scene.lights.found.size()); // written when all neighbours have been read
     parallel_each(static_cast<int>(patches.size()), [&](int index) {
         const auto i = static_cast<std::size_t>(index);
-        if (frame.complete[i]) return;
-        Patch patch = read_patch(scene, frame, scene.lights.found[i]);
-        frame.complete[i] = mend(i, patch);
-        patches[i] = {patch.cells, patch.own, patch.colours};
-    });
-    for (const Mended& patch : patches)
-        if (!patch.own.empty()) write_cells(patch.colours, patch.own, patch.cells, frame.gain, frame.samples);
-}
-
-void bring_to_place(const Scene& scene, DarkerFrame& frame) {
-    const int reach = reach_in(scene.samples);
-    mend_lights(scene, frame, [&](std::size_t i, Patch& patch) {
-        const cv::Rect around = cells_of(scene.lights.found[i].box, scene.samples, reach);
+        const Lights::Light& light = scene.lights.found[i];
+        const cv::Rect cells = cells_of(light.box, scene.samples), around = cells_of(light.box, scene.samples, reach);
+        cv::Mat surroundings = read_cells(frame.samples, around, frame.gain);
         const std::optional<LampWay> way = find_lamp_way(clip_light(scene.samples, around, 1 / scene.white),
                                                          clip_light(frame.samples, around, frame.gain), reach);
-        if (way)
-            patch.colours = way->move(read_cells(frame.samples, around, frame.gain))(patch.cells - around.tl()).clone();
-        return complete_light(patch.reference, patch.own, {}, patch.colours);
+        if (way) surroundings = way->move(surroundings);
+        Patch patch = {cells, own_cells(scene.lights.numbers, light.number, cells),
+                       surroundings(cells - around.tl()).clone()};
+        frame.complete[i] = complete_light(read_cells(scene.samples, cells, 1 / scene.white), patch.own, patch.colours);
+        patches[i] = std::move(patch);
     });
-}
-
-// Whether the frame, unlike the reference, mostly does not clip the light.
-bool knows_colour(const DarkerFrame& frame, float white, const Patch& patch) {
-    constexpr float kMostClipped = 0.5f;
-    int lit = 0, clipped = 0;
-    for (int y = 0; y < patch.own.rows; ++y)
-        for (int x = 0; x < patch.own.cols; ++x)
-            for (int i = 0; i < 4 && patch.own.at<std::uint8_t>(y, x) != 0; ++i) {
-                lit += patch.reference.at<cv::Vec4f>(y, x)[i] >= kClippedLight;
-                clipped += patch.colours.at<cv::Vec4f>(y, x)[i] >= kClippedLight * white * frame.gain;
-            }
-    return static_cast<float>(clipped) <= kMostClipped * static_cast<float>(lit);
-}
-
-// What hardly shows in one darker exposure comes from another one.
-void complete_by_exposure(const Scene& scene, const DarkerFrame& other, DarkerFrame& frame) {
-    mend_lights(scene, frame, [&](std::size_t i, Patch& patch) {
-        if (!other.complete[i]) return false;
-        const Patch shown = read_patch(scene, other, scene.lights.found[i]);
-        return knows_colour(other, scene.white, shown) &&
-               complete_light(patch.reference, patch.own, shown.colours, patch.colours);
-    });
-}
-
-// Or it looks like the lights of its kind.
-void complete_by_kind(const Scene& scene, DarkerFrame& frame) {
-    if (std::all_of(frame.complete.begin(), frame.complete.end(), [](char complete) { return complete; })) return;
-    std::vector<SeenLight> seen(frame.complete.size());
-    parallel_each(static_cast<int>(seen.size()), [&](int i) {
-        const auto index = static_cast<std::size_t>(i);
-        if (!frame.complete[index]) return;
-        const Patch patch = read_patch(scene, frame, scene.lights.found[index]);
-        seen[index] = look_at_light(patch.reference, patch.own, patch.colours);
-    });
-    std::erase_if(seen, [](const SeenLight& light) { return light.colour == cv::Vec4f::all(0); });
-    mend_lights(scene, frame, [&](std::size_t, Patch& patch) {
-        const cv::Vec4f colour = colour_of_alike(look_at_light(patch.reference, patch.own, patch.colours), seen);
-        return colour != cv::Vec4f::all(0) &&
-               complete_light(patch.reference, patch.own, cv::Mat(patch.own.size(), CV_32FC4, colour), patch.colours);
-    });
+    for (const Patch& patch : patches) write_cells(patch.colours, patch.own, patch.cells, frame.gain, frame.samples);
 }
 
 // Lights that have come to their place are no ghosts any more.
@@ -209,13 +149,8 @@ void settle_swaying_lights(std::vector<cv::Mat>& darker, const std::vector<Align
     for (std::size_t i = 0; i < darker.size(); ++i) {
         const float gain = std::exp2(exposures.back().ev - exposures[i].ev) / scene.white;
         frames.push_back({darker[i], gain, std::vector<char>(scene.lights.found.size(), false)});
-        bring_to_place(scene, frames.back());
+        settle_lights(scene, frames.back());
     }
-    if (frames.size() == 2) {
-        complete_by_exposure(scene, frames[0], frames[1]);
-        complete_by_exposure(scene, frames[1], frames[0]);
-    }
-    for (DarkerFrame& frame : frames) complete_by_kind(scene, frame);
     forget_ghosts(scene.lights, frames, ghosts);
 }
 

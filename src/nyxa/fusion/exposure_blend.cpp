@@ -153,25 +153,6 @@ cv::Mat brightest_around(const cv::Mat& thumbnail, int reach) {
     return light;
 }
 
-// Near windows their mean brightness takes the place of the brightest.
-void take_from_windows(const cv::Mat& thumbnail, const cv::Mat& windows, int reach, cv::Mat& brightness) {
-    constexpr float kNear = 0.1f; // a share of windows in the surroundings that is enough
-    if (cv::countNonZero(windows) == 0) return;
-    cv::Mat share, small, light;
-    windows.convertTo(share, CV_32F, 1.0 / 255);
-    cv::resize(share, share, brightness.size(), 0, 0, cv::INTER_AREA);
-    cv::resize(thumbnail, small, brightness.size(), 0, 0, cv::INTER_AREA);
-    cv::blur(linear_light(small).mul(share), light, {reach + 1, reach + 1});
-    cv::blur(share, share, {reach + 1, reach + 1});
-    for (int y = 0; y < brightness.rows; ++y)
-        for (int x = 0; x < brightness.cols; ++x) {
-            const float near = share.at<float>(y, x);
-            if (near <= 0) continue;
-            float& out = brightness.at<float>(y, x);
-            out += std::min(near / kNear, 1.0f) * (light.at<float>(y, x) / near - out);
-        }
-}
-
 } // namespace
 
 MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, const cv::Mat& darkest) {
@@ -180,7 +161,6 @@ MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, 
     cv::boxFilter(ghosts & ~windows, lights.places, CV_8U, {9, 9});
     const int reach = darkest.cols / kReduction / 12; // a twelfth of the picture to each side
     lights.brightness = brightest_around(darkest, reach);
-    take_from_windows(darkest, windows, reach, lights.brightness);
     return lights;
 }
 
@@ -206,29 +186,6 @@ bool darker_can_show(const cv::Mat& brighter, int bits) {
 void take_brighter_alone(const Exposure& brighter, cv::Mat& mixed) {
     parallel_ranges(mixed.rows, 16, [&](int begin, int end) {
         take_brighter<std::int32_t>(brighter, {0, begin, mixed.cols, end - begin}, mixed);
-    });
-}
-
-void whiten_lamps(cv::Mat& frame, int bayer, int bits) {
-    const auto white = static_cast<float>(white_level(bits));
-    const float colourful = 0.75f * white;
-    constexpr float kLeastRed = 0.2f, kEnoughRed = 0.5f; // shares of green
-    const std::array<int, 4> at = bayer_positions(bayer);
-    const int green = at[kGreenOnRed], red = at[kRed];
-    parallel_rows(frame.rows / 2, 2 * frame.cols, [&](int cell_row) {
-        std::int32_t* rows[2] = {frame.ptr<std::int32_t>(2 * cell_row), frame.ptr<std::int32_t>(2 * cell_row + 1)};
-        const std::int32_t* greens = rows[green / 2] + green % 2;
-        const std::int32_t* reds = rows[red / 2] + red % 2;
-        for (int x = 0; x + 1 < frame.cols; x += 2) {
-            const float excess = (static_cast<float>(greens[x]) - colourful) / (white - colourful);
-            if (excess <= 0) continue;
-            const float redness = static_cast<float>(reds[x]) / static_cast<float>(greens[x]);
-            const float share =
-                excess * excess * std::clamp((redness - kLeastRed) / (kEnoughRed - kLeastRed), 0.0f, 1.0f);
-            for (std::int32_t* row : rows)
-                for (std::int32_t* sample : {row + x, row + x + 1})
-                    *sample += static_cast<std::int32_t>(share * static_cast<float>(std::max(greens[x] - *sample, 0)));
-        }
     });
 }
 

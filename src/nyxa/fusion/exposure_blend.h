@@ -33,8 +33,4 @@ bool darker_can_show(const cv::Mat& brighter, int bits);
 // What it comes to when it does not. `mixed` is CV_32SC1.
 void take_brighter_alone(const Exposure& brighter, cv::Mat& mixed);
 
-// A lamp that is clipped in green has lost its colour in the other channels too: it comes out white. Lamps of all kinds
-// have red in them: what has hardly any is a green sign or a traffic light, and stays green.
-void whiten_lamps(cv::Mat& frame, int bayer, int bits);
-
 } // namespace nyxe

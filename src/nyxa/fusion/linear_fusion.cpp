@@ -83,7 +83,6 @@ void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker
         restore_clipped_colours(dark, merged, bracket.masks.ghosts, bayer, fused);
         smooth_light_rims(merged, bayer, kFusedBits, fused);
     }
-    whiten_lamps(fused, bayer, kFusedBits);
 }
 
 // How bright everything becomes. `range` is how far the darkest exposure, whose white is that of `fused`, lies below

@@ -6,6 +6,7 @@
 #include "base/mat.h"
 #include "nyxa/align/warp_exposures.h"
 #include "nyxa/deghost/bright_ghosts.h"
+#include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
 #include "nyxa/fusion/linear_fusion.h"
 #include "nyxa/tuning/tuning.h"
@@ -56,12 +57,13 @@ public:
         Exposures aligned;
         aligned.bracket.exposures = get_warp_matrix(frames_, tuning_).value();
         aligned.bracket.masks = calc_ghost_area(aligned.bracket.exposures, tuning_, reference().totalGain);
-        aligned.bracket.masks.moved = aligned.bracket.masks.ghosts; // no light is brought back to its place
         std::vector<cv::Mat> spares;
         if (noisy_) calm_darkest(frames_[0], tuning_);
         aligned.darker = raw_warp(frames_, aligned.bracket.exposures, spares);
         uncover_windows(aligned.darker, aligned.bracket.exposures, reference());
+        settle_swaying_lights(aligned.darker, aligned.bracket.exposures, reference(), aligned.bracket.masks.ghosts);
         mend_bright_ghosts(aligned.darker, aligned.bracket.masks.bright_ghosts, capture_.bayer, tuning_, spares[0]);
+        aligned.bracket.masks.moved = aligned.bracket.masks.ghosts; // one mask for both
         return aligned;
     }
 
