@@ -136,7 +136,7 @@ void CaptureRun::move_darker() {
     if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)) calm_darkest(set_.frames[0], set_.tuning);
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
-    uncover_windows(moved_, bracket_->exposures, reference());
+    uncover_windows(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     settle_swaying_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
     prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);

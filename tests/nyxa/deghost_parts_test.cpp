@@ -104,7 +104,8 @@ TEST(Windows, AreNotUncoveredFromNoise) {
     cv::randu(frame, 4000, 8000);
     std::vector<cv::Mat> darker = {frame.clone()};
     cv::Mat reference(frame.size(), CV_16UC1, cv::Scalar(kWhite));
-    uncover_windows(darker, exposures, frame_of(reference));
+    cv::Mat ghosts = cv::Mat::zeros(384, 512, CV_8UC1);
+    uncover_windows(darker, exposures, frame_of(reference), ghosts);
     EXPECT_EQ(cv::norm(darker[0], frame, cv::NORM_INF), 0);
 }
 
@@ -128,7 +129,8 @@ TEST(Windows, ShowNothingOfWhoHidThem) {
     exposures[0].dimmest(passer) = 20;
     std::vector<cv::Mat> darker = {truth.clone()};
     darker[0](in_frame(passer)) = 100;
-    uncover_windows(darker, exposures, frame_of(reference));
+    cv::Mat ghosts = cv::Mat::zeros(384, 512, CV_8UC1);
+    uncover_windows(darker, exposures, frame_of(reference), ghosts);
     EXPECT_LT(cv::norm(darker[0], truth, cv::NORM_INF), 200); // of 6000 to 10000
 }
 

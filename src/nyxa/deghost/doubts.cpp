@@ -11,7 +11,6 @@
 #include "base/tone_tables.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
-#include "nyxa/deghost/windows.h"
 
 namespace nyxe {
 
@@ -42,17 +41,6 @@ float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& dar
     return static_cast<float>(misplaced) / static_cast<float>(std::max(lights, 1));
 }
 
-// The share of what has moved that is a little brighter than white in the reference: it cannot be told from what it
-// passes, as far as that clips, too. What is much brighter can.
-float clipped_ghosts(const AlignedBracket& bracket) {
-    constexpr float kMuch = 2;
-    const AlignedExposure &reference = bracket.reference(), &darker = bracket.below_reference();
-    const cv::Mat& ghosts = bracket.masks.moved;
-    const int clipped = cv::countNonZero((reference.brightest >= kClipped) & ghosts &
-                                         ~as_bright_as_white(darker.brightest, reference.ev - darker.ev, kMuch));
-    return static_cast<float>(clipped) / static_cast<float>(std::max(cv::countNonZero(ghosts), 1));
-}
-
 // The share of the picture in which the merged frame shows something else than the frame that it stands on.
 float different_parts(const _tag_RAWImage& reference, const _tag_RAWImage& merged, cv::Size thumbnail) {
     constexpr int kPart = 8;            // thumbnail pixels across, over which noise cancels out
@@ -79,10 +67,8 @@ bool exposures_match(const AlignedBracket& bracket) {
 
 bool darker_in_place(const AlignedBracket& bracket) {
     constexpr float kMostMisplaced = 0.1f;
-    constexpr float kMostClipped = 0.35f;
     const AlignedExposure& darker = bracket.below_reference();
-    return exposures_match(bracket) && darker.homography && clipped_ghosts(bracket) < kMostClipped &&
-           misplaced_lights(bracket, darker) < kMostMisplaced;
+    return exposures_match(bracket) && darker.homography && misplaced_lights(bracket, darker) < kMostMisplaced;
 }
 
 bool merge_in_doubt(const AlignedBracket& bracket, const _tag_RAWImage& reference, const _tag_RAWImage& merged) {

@@ -10,7 +10,7 @@ namespace nyxe {
 bool exposures_match(const AlignedBracket& bracket);
 
 // Whether the lights of the darker exposures can be relied on although much moves. The search for the camera's own
-// motion may have followed that instead; and what is clipped cannot be told from what it passes.
+// motion may have followed that instead.
 bool darker_in_place(const AlignedBracket& bracket);
 
 // Most of the scene has moved, and the merge has made something else of its reference. That should take its place.

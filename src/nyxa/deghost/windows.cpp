@@ -18,6 +18,14 @@ namespace nyxe {
 
 namespace {
 
+// Where the thumbnail of an exposure that lies so many stops below another one shows at least this share of its white.
+cv::Mat as_bright_as_white(const cv::Mat& thumbnail, float stops_below, float share) {
+    const float least = share * std::exp2(-stops_below);
+    std::uint8_t code = 0;
+    while (code < 255 && light_of(code) < least) ++code;
+    return thumbnail >= code;
+}
+
 // What clips in all colours and is no lamp. The panes of a window count together.
 cv::Mat find_windows(const AlignedExposure& exposure) {
     constexpr int kClipped = 246;
@@ -123,19 +131,8 @@ void fill_frame(cv::Mat frame, const cv::Mat& hidden, const cv::Mat& visible, co
 
 } // namespace
 
-cv::Mat as_bright_as_white(const cv::Mat& thumbnail, float stops_below, float share) {
-    const float least = share * std::exp2(-stops_below);
-    std::uint8_t code = 0;
-    while (code < 255 && light_of(code) < least) ++code;
-    return thumbnail >= code;
-}
-
-cv::Mat find_still_windows(const AlignedExposure& darker, const AlignedExposure& brighter) {
-    return find_windows(brighter) & as_bright_as_white(darker.brightest, brighter.ev - darker.ev, 0.8f);
-}
-
 void uncover_windows(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>& exposures,
-                     const _tag_RAWImage& reference) {
+                     const _tag_RAWImage& reference, cv::Mat& ghosts) {
     const cv::Mat windows = find_windows(exposures.back()) & as_bright_as_white(exposures.back().dimmest, 0, 0.95f);
     if (cv::countNonZero(windows) == 0) return;
     const cv::Rect place = place_of(windows);
@@ -147,7 +144,7 @@ void uncover_windows(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>&
             without_noise((windows & ~as_bright_as_white(exposures[i].dimmest, stops_below, 0.8f))(place));
         if (cv::countNonZero(hidden) == 0) continue;
         const cv::Mat visible = windows(place) & ~hidden;
-        if (cv::countNonZero(visible) == 0) continue;
+        if (cv::countNonZero(visible) == 0) return;
         cv::Mat shares;
         cv::blur(hidden, shares, {3, 3});
         fill_frame(darker[i](in_frame), shares, visible, {as_mat(reference)(in_frame), reference.depth, stops_below});
@@ -156,6 +153,10 @@ void uncover_windows(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>&
             fill<std::uint8_t>(thumbnail(place), shares, visible,
                                [](float own, float around, int, int) { return std::max(own, around); });
     }
+    constexpr int kBars = 7; // pixels; whoever stands before a window is wider
+    cv::Mat whole;
+    cv::morphologyEx(windows, whole, cv::MORPH_CLOSE, cv::Mat::ones(kBars, kBars, CV_8U));
+    ghosts.setTo(0, whole);
 }
 
 } // namespace nyxe

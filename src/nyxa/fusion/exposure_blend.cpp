@@ -155,10 +155,10 @@ cv::Mat brightest_around(const cv::Mat& thumbnail, int reach) {
 
 } // namespace
 
-MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, const cv::Mat& darkest) {
+MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& darkest) {
     if (cv::countNonZero(ghosts) == 0) return {};
     MovedLights lights;
-    cv::boxFilter(ghosts & ~windows, lights.places, CV_8U, {9, 9});
+    cv::boxFilter(ghosts, lights.places, CV_8U, {9, 9});
     const int reach = darkest.cols / kReduction / 12; // a twelfth of the picture to each side
     lights.brightness = brightest_around(darkest, reach);
     return lights;

@@ -18,9 +18,8 @@ struct MovedLights {
     cv::Mat brightness; // CV_32FC1, of any size; 1 is the white of the darkest exposure
 };
 
-// Thumbnails (CV_8UC1): where something moved, the parts of windows that nothing hides in any exposure, and the
-// brightest channel of the darkest one.
-MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& windows, const cv::Mat& darkest);
+// Thumbnails (CV_8UC1): where something moved, and the brightest channel of the darkest exposure.
+MovedLights measure_moved_lights(const cv::Mat& ghosts, const cv::Mat& darkest);
 
 // Takes over the brighter exposure, which has less noise, by its weights (CV_8UC1 at thumbnail size, 128 = all of it).
 // `mixed` has the frames' size, CV_16UC1 or CV_32SC1, and may be one of them.

@@ -9,7 +9,6 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
-#include "nyxa/deghost/windows.h"
 #include "nyxa/fusion/clipped_colours.h"
 #include "nyxa/fusion/colour_blend.h"
 #include "nyxa/fusion/exposure_blend.h"
@@ -131,20 +130,17 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     const std::vector<cv::Mat> weights = exposure_weights(bracket, reference, tuning);
     const AlignedExposure &brightest = bracket.reference(), &next = bracket.below_reference();
     const std::size_t darkest = darkest_used(bracket, tuning);
-    DarkerExposures result = {
-        darker.back(), settle_ghost_weights(weights.back(), ghosts, brightest, next),
-        measure_moved_lights(ghosts, find_still_windows(next, brightest), bracket.exposures[darkest].brightest)};
+    DarkerExposures result = {darker.back(), settle_ghost_weights(weights.back(), ghosts, brightest, next),
+                              measure_moved_lights(ghosts, bracket.exposures[darkest].brightest)};
     if (darkest != 0) {
         PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");
         scaleRaw(result.samples, result.samples, kPreFusedBits, to_15_bits(reference.depth));
         return result;
     }
     if (darker.size() == 1) return result;
-    const cv::Mat windows = find_still_windows(bracket.exposures[0], bracket.exposures[1]);
     const float gain = to_15_bits(reference.depth) * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
     blend_for(tuning)({darker[0], 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
-                      measure_moved_lights(ghosts, windows, bracket.exposures[0].brightest), reference.bayer,
-                      result.samples);
+                      measure_moved_lights(ghosts, bracket.exposures[0].brightest), reference.bayer, result.samples);
     return result;
 }
 
