@@ -318,6 +318,14 @@ TEST(OnnxFile, IsRefusedWhenItsGraphIsBroken) {
     }
 }
 
+TEST(OnnxFile, MayHaveShapesThatItsOperatorsDoNotTake) {
+    for (const char* type : {"Conv", "ConvTranspose", "Gemm"}) {
+        Model model({3}, {3});
+        EXPECT_THROW(model.constant("w", {{3}, 1, {1, 2, 3}}).node(type, {"x", "w"}, "y").pack(), std::runtime_error)
+            << type;
+    }
+}
+
 // An image may ask for room between the rows of its input and output.
 TEST(NetRun, GivesAndTakesElementsWithoutRoomBetweenThem) {
     PackedNet packed = Model({1, 2, 3, 5}, {1, 2, 3, 5}).node("Relu", {"x"}, "y").pack();

@@ -1,7 +1,9 @@
 // A tensor outside the engine: numbers with the shape and type that an ONNX file gives them.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -11,7 +13,20 @@ class TensorProto;
 
 namespace nyxe::tools {
 
-using Dims = std::vector<std::int64_t>;
+// The extents of a tensor, and other whole numbers of a file. Files say anything, so all places are checked.
+class Dims : public std::vector<std::int64_t> {
+public:
+    using std::vector<std::int64_t>::vector;
+
+    std::int64_t& operator[](std::size_t place) { return begin()[check(place)]; }
+    const std::int64_t& operator[](std::size_t place) const { return begin()[check(place)]; }
+
+private:
+    std::ptrdiff_t check(std::size_t place) const {
+        if (place >= size()) throw std::runtime_error("a tensor has too few axes, or a list too few numbers");
+        return static_cast<std::ptrdiff_t>(place);
+    }
+};
 
 std::size_t count(const Dims& dims);
 std::string to_string(const Dims& dims);

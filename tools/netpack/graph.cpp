@@ -115,6 +115,11 @@ std::vector<Port> Graph::infer_outputs(onnx::NodeProto& node) const {
     // The library's version of this operator knows neither of them.
     if (node.op_type() == "Resize" && (attribute(node, "axes") || attribute(node, "keep_aspect_ratio_policy")))
         return {resized_output(node)};
+    // The library reads past the shapes of anything smaller.
+    if (node.op_type() == "ConvTranspose")
+        for (int i = 0; i < std::min(node.input_size(), 2); ++i)
+            if (has_dims(node.input(i)) && dims(node.input(i)).size() < 3)
+                throw std::runtime_error(describe(node) + " takes no " + tools::to_string(dims(node.input(i))));
     // Newer files give the axes of all reductions as an input, which the library knows of one.
     const bool has_axes = node.op_type().starts_with("Reduce") && node.input_size() > 1;
     const onnx::OpSchema* schema = onnx::OpSchemaRegistry::Schema(has_axes ? "ReduceSum" : node.op_type(),

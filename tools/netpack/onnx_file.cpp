@@ -51,8 +51,9 @@ void check_steps(const onnx::GraphProto& graph) {
             if (found == nullptr) continue;
             const bool one = found->type() == onnx::AttributeProto::INT;
             const Dims values = one ? Dims{found->i()} : integers(node, name);
-            if (std::any_of(values.begin(), values.end(), [](std::int64_t value) { return value < 1; }))
-                throw std::runtime_error(describe(node) + " has " + name + " below 1");
+            if (std::any_of(values.begin(), values.end(),
+                            [](std::int64_t value) { return value < 1 || value > INT32_MAX; }))
+                throw std::runtime_error(describe(node) + " has impossible " + name);
         }
 }
 

@@ -1,9 +1,10 @@
 // What the pipeline gives to the denoiser, and what it should make of it: merged frames of simulated captures of
 // pictures, each beside its truth.
-//     training_pairs PICTURES OUT COUNT [FIRST]
-// Capture N of FIRST..FIRST + COUNT - 1 becomes OUT/N-noisy.png and OUT/N-truth.png: Bayer frames of 16 bits, RGGB,
-// white-balanced, white at 65535.
+//     training_pairs PICTURES OUT COUNT [FIRST [LOWEST HIGHEST]]
+// The last two are sensor gains. Capture N of FIRST..FIRST + COUNT - 1 becomes OUT/N-noisy.png and OUT/N-truth.png:
+// Bayer frames of 16 bits, RGGB, white-balanced, white at 65535.
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -74,13 +75,17 @@ Scene make_scene(const cv::Mat& picture, Dice& dice) {
     return scene.dimmed(std::exp2(dice.number(-3, 0.5f)));
 }
 
-CaptureSettings make_settings(int capture, Dice& dice) {
+struct Gains {
+    float lowest = 1, highest = 79;
+};
+
+CaptureSettings make_settings(int capture, const Gains& gains, Dice& dice) {
     CaptureSettings settings;
     settings.exposures.clear();
     const std::vector<std::vector<float>> brackets = {
         {-4, -2, 0, 0, 0, 0, 0}, {-4, -2, 0, 0, 0, 0, 0}, {-4, 0, 0, 0, 0}, {-2, 0, 0, 0, 0}, {-2, 0, 0, 0}};
     for (const float ev : dice.one_of(brackets)) settings.exposures.push_back({ev});
-    settings.sensor_gain = std::exp2(dice.number(0, 6.3f));
+    settings.sensor_gain = std::exp2(dice.number(std::log2(gains.lowest), std::log2(gains.highest)));
     settings.white_balance = {dice.number(1.4f, 2.4f), 1, dice.number(1.3f, 2.2f)};
     settings.depth = dice.one_of(std::vector{10, 10, 12});
     settings.falloff = dice.number(0.2f, 0.9f);
@@ -107,10 +112,10 @@ cv::Mat make_truth(const SimulatedCapture& capture, int frame, const std::array<
     return truth;
 }
 
-bool make_pair(const cv::Mat& picture, int number, const std::string& out) {
+bool make_pair(const cv::Mat& picture, int number, const Gains& gains, const std::string& out) {
     Dice dice(number);
     const Scene scene = make_scene(picture, dice);
-    const CaptureSettings settings = make_settings(number, dice);
+    const CaptureSettings settings = make_settings(number, gains, dice);
     const SimulatedCapture capture = simulate(scene, settings);
     SimulatedCapture frames = capture;
     g_merged.release();
@@ -130,7 +135,7 @@ bool make_pair(const cv::Mat& picture, int number, const std::string& out) {
 
 int main(int count, char** arguments) {
     if (count < 4) {
-        std::fprintf(stderr, "usage: training_pairs PICTURES OUT COUNT [FIRST]\n");
+        std::fprintf(stderr, "usage: training_pairs PICTURES OUT COUNT [FIRST [LOWEST HIGHEST]]\n");
         return 2;
     }
     std::vector<std::string> pictures;
@@ -140,9 +145,11 @@ int main(int count, char** arguments) {
     if (pictures.empty()) return 1;
     std::filesystem::create_directories(arguments[2]);
     const int first = count > 4 ? std::atoi(arguments[4]) : 0, end = first + std::atoi(arguments[3]);
+    nyxe::sim::Gains gains;
+    if (count > 6) gains = {std::max(0.1f, std::strtof(arguments[5], nullptr)), std::strtof(arguments[6], nullptr)};
     for (int number = first; number < end; ++number) {
         const cv::Mat picture = cv::imread(pictures[static_cast<std::size_t>(number) % pictures.size()]);
-        if (picture.empty() || !nyxe::sim::make_pair(picture, number, arguments[2]))
+        if (picture.empty() || !nyxe::sim::make_pair(picture, number, gains, arguments[2]))
             std::fprintf(stderr, "capture %d made no picture\n", number);
     }
     return 0;
