@@ -2,7 +2,6 @@
 
 #include "engine/core/catalogue.h"
 #include "engine/layers/camera.h"
-#include "engine/layers/resampling.h"
 #include "engine/layers/rules.h"
 #include "engine/opencl/long_form.h"
 #include "engine/opencl/operators.h"
@@ -40,36 +39,38 @@ bool same_size(const KelN_Tensor& a, const KelN_Tensor& b) {
 
 std::uint32_t refuse_size() { return KELN_FAIL(kNetInvalid, "Error: a reshape changes the number of elements."); }
 
-// Output axis k takes the input's axis order[k]; the kernel wants it the other way round.
-std::uint32_t permute(const OperatorCall& call, const std::uint32_t (&order)[5]) {
+// Output axis k takes axis order[k] of `in`; the kernel wants it the other way round.
+std::uint32_t permute(const OperatorCall& call, const KelN_Tensor& in, const std::uint32_t (&order)[5]) {
+    const KelN_Tensor& out = call.output();
     int from[5] = {-1, -1, -1, -1, -1};
     for (std::uint32_t axis = 0; axis < 5; ++axis) {
-        if (order[axis] > kD || call.output().shape[axis] != call.input().shape[order[axis]])
+        if (order[axis] > kD || out.shape[axis] != in.shape[order[axis]])
             return KELN_FAIL(kNetInvalid, "Error: the order of the axes does not fit the shapes.");
         from[order[axis]] = number(axis);
     }
     if (std::count(from, from + 5, -1) != 0) return kNetInvalid;
     if (from[kW] == kH)
-        return launch(call, "permute_columns", items(call, call.output(), 4), 0, call.input(), call.output(), from[kN],
-                      from[kC], from[kH], from[kD]);
-    return move(call, "permute", from[0], from[1], from[2], from[3], from[4]);
+        return launch(call, "permute_columns", items(call, out, 4), 0, in, out, from[kN], from[kC], from[kH], from[kD]);
+    return launch(call, "permute", items(call, out), 0, in, out, from[0], from[1], from[2], from[3], from[4]);
 }
 
 } // namespace
 
 std::uint32_t run_permute(const OperatorCall& call) {
     const std::uint32_t* order = call.layer<KelN_PermuteLayer>().order;
-    return permute(call, {order[0], order[1], order[2], order[3], kD});
+    return permute(call, call.input(), {order[0], order[1], order[2], order[3], kD});
 }
 
 std::uint32_t run_transpose(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_TransposeLayer>();
     const std::uint32_t* order = layer.order;
-    if (std::count(order, order + 5, 0) == 2) return permute(call, {order[0], order[1], order[2], order[3], kD});
+    if (std::count(order, order + 5, 0) == 2)
+        return permute(call, call.input(), {order[0], order[1], order[2], order[3], kD});
     if (std::any_of(order, order + 5, [](std::uint32_t axis) { return axis > 4; })) return kNetInvalid;
     if (call.input().shape[kD] != 1 || call.output().shape[kD] != 1 || layer.view[0] == 0)
-        return permute(call, {KelN_AxisMap5D[order[0]], KelN_AxisMap5D[order[1]], KelN_AxisMap5D[order[3]],
-                              KelN_AxisMap5D[order[4]], KelN_AxisMap5D[order[2]]});
+        return permute(call, call.input(),
+                       {KelN_AxisMap5D[order[0]], KelN_AxisMap5D[order[1]], KelN_AxisMap5D[order[3]],
+                        KelN_AxisMap5D[order[4]], KelN_AxisMap5D[order[2]]});
     // Channels seen as a table that is turned.
     const bool inner = order[3] == 4 && order[4] == 3;
     return move(call, "transpose_axis_c", inner ? layer.view[3] : layer.view[1]);
@@ -208,11 +209,16 @@ std::uint32_t run_tile(const OperatorCall& call) { return move(call, "tile"); }
 
 std::uint32_t run_gather(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_PickLayer>();
-    const KelN_Tensor& out = call.output();
-    if (layer.axis > kW || layer.value == kInterleaved || call.input(0).shape[kD] != 1 ||
-        !same_extents(call.input(0), out, layer.axis) || call.input(1).shape[layer.axis] != out.shape[layer.axis])
+    const bool turns = layer.value == kInterleaved; // its columns then come first
+    KelN_Tensor plain = call.output();
+    if (turns) std::rotate(plain.shape + kC, plain.shape + kH, plain.shape + kW + 1);
+    if (layer.axis > kW || call.input(0).shape[kD] != 1 || !same_extents(call.input(0), plain, layer.axis) ||
+        call.input(1).shape[layer.axis] != plain.shape[layer.axis])
         return KELN_FAIL(kNetUnsupported, "Error: the GPU lacks this kind of gathering.");
-    return launch(call, "gather", items(call, out), 0, call.input(0), call.input(1), out, number(layer.axis));
+    if (turns && !keep_tensor(call, plain)) return kNetTooSmall;
+    const std::uint32_t result =
+        launch(call, "gather", items(call, plain), 0, call.input(0), call.input(1), plain, number(layer.axis));
+    return result != kNetOk || !turns ? result : permute(call, plain, {kN, kW, kC, kH, kD});
 }
 
 std::uint32_t run_expand(const OperatorCall& call) { return move(call, "constexpand_axis_c", real(call, 8)); }
@@ -229,34 +235,6 @@ std::uint32_t run_padding_5d(const OperatorCall& call) {
     if (word(call, 8) > PADDING_REPLICATE) return kNetInvalid;
     return move(call, "padding", number(call, 8), real(call, 17), number(call, 13), number(call, 11), number(call, 18),
                 number(call, 15), number(call, 9));
-}
-
-std::uint32_t run_depth_to_space(const OperatorCall& call) {
-    const auto& layer = call.layer<KelN_Depth2SpaceLayer>();
-    return move(call, "depth2space", number(layer.block), int{layer.order != 0});
-}
-
-std::uint32_t run_space_to_depth(const OperatorCall& call) {
-    if (word(call, 9) > kMostStep) return kNetUnsupported;
-    return move(call, "space2depth", number(call, 9), int{word(call, 11) != 0});
-}
-
-// The batches of a block count as channels.
-std::uint32_t run_batch_to_space(const OperatorCall& call) {
-    KelN_Tensor in = call.input();
-    const std::uint32_t parts = word(call, 8) * word(call, 8);
-    in.shape[kN] /= parts;
-    in.shape[kC] *= parts;
-    return launch(call, "depth2space", items(call, call.output()), 0, in, call.output(), number(call, 8), 0);
-}
-
-std::uint32_t run_space_to_batch(const OperatorCall& call) {
-    if (word(call, 8) > kMostStep) return kNetUnsupported;
-    KelN_Tensor out = call.output();
-    const std::uint32_t parts = word(call, 8) * word(call, 8);
-    out.shape[kN] /= parts;
-    out.shape[kC] *= parts;
-    return launch(call, "space2depth", items(call, out), 0, call.input(), out, number(call, 8), 0);
 }
 
 } // namespace nyxe::engine::gpu

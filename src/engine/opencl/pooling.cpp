@@ -6,8 +6,7 @@ namespace nyxe::engine::gpu {
 namespace {
 
 // A group of work items for each plane of the input that becomes one element.
-std::uint32_t reduce_planes(const OperatorCall& call, bool maximum, float factor) {
-    const KelN_Tensor& in = call.input();
+std::uint32_t reduce_planes(const OperatorCall& call, const KelN_Tensor& in, bool maximum, float factor) {
     const std::uint64_t work = std::uint64_t{in.shape[kH]} * in.shape[kD] * in.shape[kW] / gpu_of(call.net).lanes();
     const int group = group_size(call, "global_pooling", work);
     return launch(call, "global_pooling", {group, number(in.shape[kC] * in.shape[kN])}, group, in, call.output(),
@@ -48,7 +47,7 @@ std::uint32_t run_pooling(const OperatorCall& call) {
         return KELN_FAIL(kNetUnsupported, "Error: the GPU lacks this kind of pooling.");
     const bool average = pool.method == kAverage;
     if (pool.global != 0)
-        return reduce_planes(call, !average,
+        return reduce_planes(call, in, !average,
                              1.0f / (static_cast<float>(in.shape[kH]) * static_cast<float>(in.shape[kW])));
 
     if (!average && pools_rows(call, pool))
@@ -80,7 +79,7 @@ std::uint32_t run_pooling_3d(const OperatorCall& call) {
     if (pool.global == 0 || pool.method > kAverage || call.outputs() != 1 || call.output().shape[kD] != 1)
         return KELN_FAIL(kNetUnsupported, "Error: the GPU pools volumes as a whole only.");
     const float elements = static_cast<float>(in[kD]) * static_cast<float>(in[kH]) * static_cast<float>(in[kW]);
-    return reduce_planes(call, pool.method == kMaximum, 1 / elements);
+    return reduce_planes(call, call.input(), pool.method == kMaximum, 1 / elements);
 }
 
 std::uint32_t run_reduction(const OperatorCall& call) {
@@ -98,9 +97,12 @@ std::uint32_t run_reduction(const OperatorCall& call) {
         return launch(call, "reduce_axis_c", items(call, out), 0, in, out, operation,
                       mean ? 1.0f / static_cast<float>(in.shape[kC]) : 1.0f);
     }
-    if (out.shape[kH] != 1 || out.shape[kW] != 1 || in.shape[kD] != 1 || layer.operation == kMinimum)
+    if (out.shape[kH] != 1 || out.shape[kW] != 1 || layer.operation == kMinimum)
         return KELN_FAIL(kNetUnsupported, "Error: the GPU reduces channels, or whole planes.");
-    return reduce_planes(call, !sum,
+    KelN_Tensor flat = in; // each depth has a plane of its own
+    flat.shape[kC] *= in.shape[kD];
+    flat.shape[kD] = 1;
+    return reduce_planes(call, flat, !sum,
                          mean ? 1.0f / (static_cast<float>(in.shape[kH]) * static_cast<float>(in.shape[kW])) : 1.0f);
 }
 

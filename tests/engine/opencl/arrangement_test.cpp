@@ -126,7 +126,13 @@ std::vector<Case> cuts() {
     gather.expected = [] {
         return made({2, 8, 6, 5}, [](Index i) { return at(kInput, {i.n, i.c, i.h, i.w * 7 % 20, 0}); });
     };
-    all.insert(all.end(), {strided, crop, before, gather});
+    Case turned = gather;
+    turned.name = "gather_with_columns_first";
+    turned.layer.parameters<KelN_PickLayer>().value = kInterleaved;
+    turned.expected = [] {
+        return made({2, 5, 8, 6}, [](Index i) { return at(kInput, {i.n, i.h, i.w, i.c * 7 % 20, 0}); });
+    };
+    all.insert(all.end(), {strided, crop, before, gather, turned});
     return all;
 }
 

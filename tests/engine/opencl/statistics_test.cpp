@@ -90,6 +90,18 @@ std::vector<Case> reductions() {
     add("reduce_min_axis_c", 6, true);
     add("reduce_mean_of_planes", KelN_ReductionLayer::kMean, false);
     add("reduce_sum_of_planes", KelN_ReductionLayer::kSum, false);
+    Case deep{"reduce_mean_of_planes_in_depth", OneLayer(Op::Reduction)};
+    deep.layer.input(Floats({2, 3, 5, 9, 4}, noise), {.layout = kPlanar5D});
+    deep.layer.parameters<KelN_ReductionLayer>().reduces[3] = 1;
+    deep.layer.parameters<KelN_ReductionLayer>().reduces[4] = 1;
+    deep.expected = [] {
+        return made({2, 3, 1, 1, 4}, [](Index i) {
+            float sum = 0;
+            for (std::uint32_t k = 0; k < 45; ++k) sum += noise(((i.n * 3 + i.c) * 4 + i.d) * 45 + k);
+            return sum / 45;
+        });
+    };
+    all.push_back(deep);
     const auto least = [](Index i) {
         float result = at(kInput, i);
         for (std::uint32_t c = 1; c < 6; ++c) result = std::min(result, at(kInput, {i.n, c, i.h, i.w, 0}));
