@@ -28,6 +28,7 @@ void OclEnv::note_choices(cl_kernel kernel, WorkSize global) {
     taken_.global = {std::max(taken_.global.x, global.x), std::max(taken_.global.y, global.y),
                      std::max(taken_.global.z, global.z)};
     const auto most = static_cast<int>(std::min<std::size_t>(largest_group(kernel), INT32_MAX));
+    if (most == 0) return report("clGetKernelWorkGroupInfo", CL_INVALID_VALUE);
     taken_.largest_group = taken_.largest_group == 0 ? most : std::min(taken_.largest_group, most);
 }
 

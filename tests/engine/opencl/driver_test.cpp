@@ -392,12 +392,12 @@ TEST(GpuNets, KeepTheWorkGroupsThatWereFastest) {
         ASSERT_EQ(net.create(), kNetOk);
         EXPECT_FALSE(size_of_groups(net, 0).measured);
         ASSERT_EQ(qubo_ocl_tune(*net.get()), kNetOk);
-        const ocl::WorkSize chosen = size_of_groups(net, 0);
-        for (const int call : {5, 50, 100, 200}) { // of the driver
-            opencl_probe::fail_call(call);
+        for (const int call : {5, 50, 100, 200}) { // of the driver, whose device is lost then
+            opencl_probe::fail_call(call, true);
             EXPECT_NE(qubo_ocl_tune(*net.get()), kNetOk);
             opencl_probe::fail_call(0);
         }
+        const ocl::WorkSize chosen = size_of_groups(net, 0);
         EXPECT_TRUE(chosen.measured && size_of_groups(net, 1).measured);
         EXPECT_EQ(run(net), kNetOk);
         EXPECT_EQ(run.output, expected);
