@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "vanto/tile_sharpness.h"
+
 namespace nyxe::vanto {
 
 namespace {
@@ -28,10 +30,12 @@ void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
     const auto reference = static_cast<std::size_t>(burst_.reference);
     cut_tile(burst_.frames[reference], burst_.layout, first_col, first_row, tiles_[reference]);
     expect_noise(tiles_[reference], burst_.noise, work.expected);
+    const cv::Mat sharpness = strength_.by_sharpness ? sharpness_of(tiles_[reference], burst_.layout) : cv::Mat();
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         if (is_reference(i)) continue;
         cut_moved_tile(burst_.frames[i], burst_.layout, motions_[i], first_col, first_row, tiles_[i]);
         weigh_tile(tiles_[reference], work.expected, tiles_[i], strength_.tolerance, weights_[i]);
+        if (strength_.by_sharpness) favour_sharp_frames(sharpness_of(tiles_[i], burst_.layout), sharpness, weights_[i]);
     }
     for (int y = 0; y < kTileBlocks; ++y) average_row(y);
     if (waves_) {

@@ -14,8 +14,9 @@ namespace nyxe::vanto {
 
 struct MergeStrength {
     Tolerance tolerance;
-    float calm = 0.3f; // 0..1: how far the noise that is left is calmed from the surroundings
-    float gain = 1;    // digital gain of the result, above black
+    float calm = 0.3f;         // 0..1: how far the noise that is left is calmed from the surroundings
+    float gain = 1;            // digital gain of the result, above black
+    bool by_sharpness = false; // frames count more where they are sharper
 };
 
 // The memory and the work of one thread.
