@@ -160,7 +160,8 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
     return guarded([&] {
         const MergeStrength strength = {{params.distanceScale, static_cast<float>(params.DiffTor)},
                                         0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)),
-                                        handle.info.fISPGain};
+                                        handle.info.fISPGain,
+                                        handle.mode == VantoWorkMode::kOneByOne};
         std::optional<raw::BurstBlur> blur;
         if (structure_kept(handle.burst, handle.motions) < kSharp)
             blur = measure_blur(handle.burst, handle.motions, handle.memory_manager);

@@ -10,35 +10,46 @@
 namespace nyxe {
 
 TEST(Vanto, FramesMayComeOneByOne) {
-    tools::Capture capture = hold_burst(sim::street_scene(640, 528), kDark, 1, 4);
-    const std::vector<std::uint16_t> expected = run_vanto(capture).samples;
-    std::vector<OvlxImage> frames;
-    for (int i = 0; i < 4; ++i) frames.push_back(capture.descriptor(i));
-    tools::Capture sensor = capture;
-    for (tools::CapturedFrame& frame : capture.frames) std::fill(frame.samples.begin(), frame.samples.end(), 0);
-
-    VANTOHandle* handle = nullptr;
-    ASSERT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
-    KVANTO_WorkModeSet(*handle, VantoWorkMode::kOneByOne);
-    KVANTO_SetRawInfo(*handle, raw_info(capture));
-    std::thread camera([&] {
-        for (const int i : {2, 0, 1, 3}) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-            std::copy(sensor.frames[static_cast<std::size_t>(i)].samples.begin(),
-                      sensor.frames[static_cast<std::size_t>(i)].samples.end(),
-                      capture.frames[static_cast<std::size_t>(i)].samples.begin());
-            KVANTO_FrameReady(*handle, i);
-        }
-    });
-    const int aligned = KVANTO_ProcessFrames_MT(*handle, frames, 0);
-    camera.join();
-    ASSERT_EQ(aligned, KEL_NYXE_OK);
-    std::vector<std::uint16_t> merged(expected.size());
-    OvlxImage output = frames[0];
-    output.planes[0] = reinterpret_cast<std::uint8_t*>(merged.data());
-    EXPECT_EQ(KVANTO_RunVantoplusImage(*handle, {}, output), KEL_NYXE_OK);
-    KVANTO_VANTOPLUS_Uninit(handle);
-    EXPECT_EQ(merged, expected);
+    const tools::Capture sensor = hold_burst(sim::street_scene(640, 528), kDark, 1, 4);
+    const auto merge = [&](std::chrono::milliseconds late) {
+        tools::Capture capture = sensor;
+        std::vector<OvlxImage> frames;
+        for (int i = 0; i < 4; ++i) frames.push_back(capture.descriptor(i));
+        for (tools::CapturedFrame& frame : capture.frames) std::fill(frame.samples.begin(), frame.samples.end(), 0);
+        VANTOHandle* handle = nullptr;
+        EXPECT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
+        KVANTO_WorkModeSet(*handle, VantoWorkMode::kOneByOne);
+        KVANTO_SetRawInfo(*handle, raw_info(capture));
+        const auto camera = [&] {
+            for (const std::size_t i : {2, 0, 1, 3}) {
+                std::this_thread::sleep_for(late);
+                std::ranges::copy(sensor.frames[i].samples, capture.frames[i].samples.begin());
+                KVANTO_FrameReady(*handle, static_cast<int>(i));
+            }
+        };
+        std::thread thread;
+        if (late.count() > 0)
+            thread = std::thread(camera);
+        else
+            camera();
+        EXPECT_EQ(KVANTO_ProcessFrames_MT(*handle, frames, 0), KEL_NYXE_OK);
+        if (thread.joinable()) thread.join();
+        std::vector<std::uint16_t> merged(sensor.frames[0].samples.size());
+        OvlxImage output = frames[0];
+        output.planes[0] = reinterpret_cast<std::uint8_t*>(merged.data());
+        EXPECT_EQ(KVANTO_RunVantoplusImage(*handle, {}, output), KEL_NYXE_OK);
+        KVANTO_VANTOPLUS_Uninit(handle);
+        return merged;
+    };
+    const std::vector<std::uint16_t> merged = merge(std::chrono::milliseconds(5));
+    EXPECT_EQ(merged, merge(std::chrono::milliseconds(0)));
+    // Sharp frames count a little more, which changes hardly anything of a steady burst.
+    tools::Capture steady = sensor;
+    const std::vector<std::uint16_t> usual = run_vanto(steady).samples;
+    double apart = 0;
+    for (std::size_t i = 0; i < merged.size(); ++i) apart += std::abs(merged[i] - usual[i]);
+    EXPECT_GT(apart, 0);
+    EXPECT_LT(apart / static_cast<double>(merged.size()), 2);
 }
 
 TEST(Vanto, WaitsForFramesNoLongerThanTheCallerWants) {
