@@ -61,6 +61,13 @@ cv::Mat without_noise(const cv::Mat& dark) {
     return places;
 }
 
+// What `without_noise` leaves out and is no single pixel: the gap between someone and a bar. It is not uncovered.
+cv::Mat narrow_places(cv::Mat left) {
+    open_mask_cross(left, 1);
+    dilate_mask_cross(left, 2);
+    return left;
+}
+
 // Gives the places in `hidden` another light: change(own, around, x, y) tells which, from what they have and what the
 // visible ones around them have; x counts the channels of a row, too. The masks are thumbnails.
 template <class T, class Change>
@@ -137,11 +144,13 @@ void uncover_windows(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>&
     if (cv::countNonZero(windows) == 0) return;
     const cv::Rect place = place_of(windows);
     const cv::Rect in_frame(kThumbnailScale * place.tl(), kThumbnailScale * place.br());
+    cv::Mat still_hidden = cv::Mat::zeros(place.size(), CV_8UC1);
     for (std::size_t i = 0; i < darker.size(); ++i) {
         // A face can be as bright as white in one colour, but the window clips in all of them.
         const float stops_below = exposures.back().ev - exposures[i].ev;
-        const cv::Mat hidden =
-            without_noise((windows & ~as_bright_as_white(exposures[i].dimmest, stops_below, 0.8f))(place));
+        const cv::Mat dark = (windows & ~as_bright_as_white(exposures[i].dimmest, stops_below, 0.8f))(place);
+        const cv::Mat hidden = without_noise(dark);
+        cv::bitwise_or(still_hidden, narrow_places(dark & ~hidden), still_hidden);
         if (cv::countNonZero(hidden) == 0) continue;
         const cv::Mat visible = windows(place) & ~hidden;
         if (cv::countNonZero(visible) == 0) return;
@@ -157,6 +166,7 @@ void uncover_windows(std::vector<cv::Mat>& darker, std::vector<AlignedExposure>&
     cv::Mat whole;
     cv::morphologyEx(windows, whole, cv::MORPH_CLOSE, cv::Mat::ones(kBars, kBars, CV_8U));
     ghosts.setTo(0, whole);
+    ghosts(place).setTo(255, still_hidden);
 }
 
 } // namespace nyxe
