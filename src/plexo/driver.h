@@ -79,8 +79,7 @@ private:
 
     bool has_frame_ = false; // beside the reference
     cv::Mat small_gray_;     // of the frame that was taken in last, a quarter of its size
-    std::optional<Registration> camera_;
-    registration::CameraWays ways_;
+    std::optional<BurstRegistration> camera_;
 };
 
 } // namespace nyxe::plexo
