@@ -1,53 +1,62 @@
 // Faint movers hide in the noise of single pixels, but not in the mean of an area, nor in its colour.
 
 #include "launch.h"
+#include "vectors.clh"
 
 // How far beside an edge the flow may find it, squared, in cells; places are rounded to pixels here.
 #define ASTRAY 0.1f
 
 #define STEP 8.0f // of the luminance, in normalised samples
 
-// Beyond the border the outermost pixels are repeated.
-int3 pixel_at(global const short* image, Shape shape, int x, int y) {
-    return convert_int3(vload3(clamp(x, 0, shape.cols - 1), image + clamp(y, 0, shape.rows - 1) * shape.pitch));
+// Y, U, V and a value to ignore, for one pixel of each quarter of an area.
+short16 pixels_at(global const short* image, int4 at) {
+    return (short16)(vload4(0, image + at.s0), vload4(0, image + at.s1), vload4(0, image + at.s2),
+                     vload4(0, image + at.s3));
 }
 
-// What 2 x 2 cells differ in, in Y, U and V, and the reference's light. One pixel of each cell is enough: it was made
-// of all samples around it. Beside edges the difference counts against what the flow's errors explain.
-float4 compare_cells(global const short* frame, global const short* reference, Shape shape, int2 from, int2 to,
-                     float noise) {
-    int3 found = 0, own = 0;
-    int3 least = 32767, most = -32768, own_least = 32767, own_most = -32768;
-    for (int cell = 0; cell < 4; ++cell) {
-        const int right = cell % 2 * 2, down = cell / 2 * 2;
-        const int3 there = pixel_at(frame, shape, from.x + right, from.y + down);
-        const int3 here = pixel_at(reference, shape, to.x + right, to.y + down);
-        found += there, own += here;
-        least = min(least, there), most = max(most, there);
-        own_least = min(own_least, here), own_most = max(own_most, here);
-    }
-    const float3 edge = convert_float3(max(most - least, own_most - own_least));
-    const float share = sqrt(noise / (noise + ASTRAY * dot(edge, edge)));
-    return 0.25f * (float4)(convert_float3(found - own) * share, own.x);
+// What 2 x 2 cells show in each quarter of an area: the sum, and how much they differ.
+typedef struct {
+    float16 sum, range;
+} Quarters;
+
+// One pixel of each cell is enough: it was made of all samples around it. Beyond the border the outermost cells are
+// repeated.
+Quarters quarters_at(global const short* image, Shape shape, int4 x, int4 y) {
+    const int4 left = 3 * clamp(x, 0, shape.cols - 2), right = 3 * clamp(x + 2, 0, shape.cols - 2);
+    const int4 above = shape.pitch * clamp(y, 0, shape.rows - 2), below = shape.pitch * clamp(y + 2, 0, shape.rows - 2);
+    const short16 a = pixels_at(image, above + left), b = pixels_at(image, above + right);
+    const short16 c = pixels_at(image, below + left), d = pixels_at(image, below + right);
+    const Quarters quarters = {
+        convert_float16(convert_int16(a) + convert_int16(b) + convert_int16(c) + convert_int16(d)),
+        convert_float16(convert_int16(max(max(a, b), max(c, d))) - convert_int16(min(min(a, b), min(c, d))))};
+    return quarters;
 }
 
-// For each area the sum of these, then that of the squares.
+float4 sum_of_quarters(float16 v) { return v.s0123 + v.s4567 + v.s89ab + v.scdef; }
+
+// For each area the sum of what its quarters differ in, in Y, U and V, and the reference's light; then that of the
+// squares, and what these add up to. Beside edges the difference counts against what the flow's errors explain.
 kernel void Knl_sum_areas(global const short* frame, global const short* reference, global const float* flow,
                           global const float* noise, MergeShapes shapes, global float* sums, Shape areas) {
     const int x = get_global_id(0), y = get_global_id(1);
-    float4 sum = 0.0f, squares = 0.0f;
-    for (int part = 0; part < 4; ++part) {
-        const int column = min(AREA * x + part % 2 * (AREA / 2), shapes.lum.cols - 1);
-        const int row = min(AREA * y + part / 2 * (AREA / 2), shapes.lum.rows - 1);
-        const int2 to = {2 * column, 2 * row};
-        const float2 move = vload2(column, flow + row * shapes.flow.pitch);
-        const int2 from = to + convert_int2(floor(2.0f * move + 0.5f));
-        const float expected = noise[row * shapes.lum.pitch + column] * (STEP * STEP);
-        const float4 apart = compare_cells(frame, reference, shapes.yuv, from, to, expected);
-        sum += apart;
-        squares += apart * apart;
-    }
-    vstore8((float8)(sum, squares), y * areas.cols + x, sums);
+    const int4 column = min(AREA * x + (int4)(0, AREA / 2, 0, AREA / 2), shapes.lum.cols - 1);
+    const int4 row = min(AREA * y + (int4)(0, 0, AREA / 2, AREA / 2), shapes.lum.rows - 1);
+    const int4 at = row * shapes.flow.pitch + 2 * column, noise_at = row * shapes.lum.pitch + column;
+    const float8 moves =
+        (float8)(vload2(0, flow + at.s0), vload2(0, flow + at.s1), vload2(0, flow + at.s2), vload2(0, flow + at.s3));
+    const int8 rounded = convert_int8(floor(2.0f * moves + 0.5f));
+    const Quarters found = quarters_at(frame, shapes.yuv, 2 * column + rounded.even, 2 * row + rounded.odd);
+    const Quarters own = quarters_at(reference, shapes.yuv, 2 * column, 2 * row);
+
+    const float16 edge = fmax(found.range, own.range), steep = edge * edge;
+    const float4 expected =
+        STEP * STEP * (float4)(noise[noise_at.s0], noise[noise_at.s1], noise[noise_at.s2], noise[noise_at.s3]);
+    const float4 share = 0.25f * sqrt(expected / (expected + ASTRAY * (steep.s048c + steep.s159d + steep.s26ae)));
+    const float16 apart = (found.sum - own.sum) * share.s0000111122223333;
+    const float light = 0.25f * (own.sum.s0 + own.sum.s4 + own.sum.s8 + own.sum.sc);
+    const float3 squares = sum_of_quarters(apart * apart).s012;
+    vstore8((float8)(sum_of_quarters(apart).s012, light, squares, squares.x + squares.y + squares.z),
+            y * areas.cols + x, sums);
 }
 
 #define FLICKER 0.01f // of the light: what lamps do
@@ -59,16 +68,18 @@ kernel void Knl_sum_areas(global const short* frame, global const short* referen
 // plainly moves in one of them is left out: nothing would be merged around it otherwise.
 kernel void Knl_trust_areas(global const float* sums, global float* trust, Shape areas) {
     const int x = get_global_id(0), y = get_global_id(1);
-    float8 around[9];
+    // Beyond the border the outermost areas are repeated.
+    const int columns[3] = {max(x - 1, 0), x, min(x + 1, areas.cols - 1)};
+    const int rows[3] = {max(y - 1, 0) * areas.cols, y * areas.cols, min(y + 1, areas.rows - 1) * areas.cols};
     float calmest = INFINITY;
-    for (int i = 0; i < 9; ++i) {
-        const int column = clamp(x + i % 3 - 1, 0, areas.cols - 1), row = clamp(y + i / 3 - 1, 0, areas.rows - 1);
-        around[i] = vload8(row * areas.cols + column, sums);
-        calmest = fmin(calmest, around[i].s4 + around[i].s5 + around[i].s6);
-    }
+#pragma unroll
+    for (int i = 0; i < 9; ++i) calmest = fmin(calmest, sums[8 * (rows[i / 3] + columns[i % 3]) + 7]);
     float8 all = 0.0f;
-    for (int i = 0; i < 9; ++i)
-        if (around[i].s4 + around[i].s5 + around[i].s6 <= NOISY * (calmest + 1.0f)) all += around[i];
+#pragma unroll
+    for (int i = 0; i < 9; ++i) {
+        const float8 area = vload8(rows[i / 3] + columns[i % 3], sums);
+        all += area.s7 <= NOISY * (calmest + 1.0f) ? area : (float8)(0.0f);
+    }
     const float3 shift = fmax(fabs(all.s012) - FLICKER * fabs(all.s3), 0.0f);
     const float3 found = shift * shift / (all.s456 + 1.0f);
     const float clear = fmax(found.x + found.y + found.z - CHANCE, 0.0f) / CLEAR;
