@@ -15,28 +15,50 @@ void spread(const BlockRow& blocks, float* samples) {
 
 } // namespace
 
-TileMerger::TileMerger(const Burst& burst, const Motions& motions, const raw::BurstBlur* blur,
+TileMerger::TileMerger(const Burst& burst, const Motions& motions, int margin, const raw::BurstBlur* blur,
                        const MergeStrength& strength, void* memory_manager)
-    : burst_(burst), motions_(motions), margin_(blur ? raw::kWaves / 2 : kTileMargin), strength_(strength),
+    : burst_(burst), motions_(motions), margin_(margin), strength_(strength),
       tiles_(burst.frames.size(), memory_manager), weights_(burst.frames.size(), memory_manager),
       work_(1, memory_manager) {
     if (blur) waves_.emplace(burst, *blur, strength.tolerance);
 }
 
 void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
-    Work& work = work_[0];
-    const int first_col = left - margin_;
-    const int first_row = top - margin_;
-    const auto reference = static_cast<std::size_t>(burst_.reference);
-    cut_tile(burst_.frames[reference], burst_.layout, first_col, first_row, tiles_[reference]);
-    expect_noise(tiles_[reference], burst_.noise, work.expected);
-    const cv::Mat sharpness = strength_.by_sharpness ? sharpness_of(tiles_[reference], burst_.layout) : cv::Mat();
+    cut_reference(left, top);
+    const FrameTile& reference = tiles_[static_cast<std::size_t>(burst_.reference)];
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         if (is_reference(i)) continue;
-        cut_moved_tile(burst_.frames[i], burst_.layout, motions_[i], first_col, first_row, tiles_[i]);
-        weigh_tile(tiles_[reference], work.expected, tiles_[i], strength_.tolerance, weights_[i]);
-        if (strength_.by_sharpness) favour_sharp_frames(sharpness_of(tiles_[i], burst_.layout), sharpness, weights_[i]);
+        cut_frame(i, left, top);
+        weigh_tile(reference, work_[0].expected, tiles_[i], strength_.tolerance, weights_[i]);
     }
+    blend(left, top, result);
+}
+
+void TileMerger::FinishBurstTile(int left, int top, std::span<const TileMaps> maps, View<std::uint16_t> result) {
+    cut_reference(left, top);
+    for (std::size_t i = 0; i < tiles_.size(); ++i) {
+        if (is_reference(i)) continue;
+        cut_frame(i, left, top);
+        weights_[i] = maps[i].doubts;
+        weigh_doubts(tiles_[i], strength_.tolerance.strict, weights_[i]);
+        favour_sharp_frames(maps[i].sharpness, weights_[i]);
+    }
+    blend(left, top, result);
+}
+
+void TileMerger::cut_reference(int left, int top) {
+    const auto reference = static_cast<std::size_t>(burst_.reference);
+    cut_tile(burst_.frames[reference], burst_.layout, left - margin_, top - margin_, tiles_[reference]);
+    expect_noise(tiles_[reference], burst_.noise, work_[0].expected);
+}
+
+void TileMerger::cut_frame(std::size_t frame, int left, int top) {
+    cut_moved_tile(burst_.frames[frame], burst_.layout, motions_[frame], left - margin_, top - margin_, tiles_[frame]);
+}
+
+// What the frames' weights make of the tile.
+void TileMerger::blend(int left, int top, View<std::uint16_t> result) {
+    Work& work = work_[0];
     for (int y = 0; y < kTileBlocks; ++y) average_row(y);
     if (waves_) {
         waves_->merge({&tiles_[0], tiles_.size()}, work.expected, work.waves, work.waves_noise);

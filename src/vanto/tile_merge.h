@@ -3,37 +3,38 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "base/buffer.h"
 #include "base/view.h"
 #include "vanto/mend.h"
+#include "vanto/prepared_tiles.h"
 #include "vanto/tile_waves.h"
 
 namespace nyxe::vanto {
 
 struct MergeStrength {
     Tolerance tolerance;
-    float calm = 0.3f;         // 0..1: how far the noise that is left is calmed from the surroundings
-    float gain = 1;            // digital gain of the result, above black
-    bool by_sharpness = false; // frames count more where they are sharper
+    float calm = 0.3f; // 0..1: how far the noise that is left is calmed from the surroundings
+    float gain = 1;    // digital gain of the result, above black
 };
 
 // The memory and the work of one thread.
 class TileMerger {
 public:
-    // `blur` is null for a burst without any.
-    TileMerger(const Burst& burst, const Motions& motions, const raw::BurstBlur* blur, const MergeStrength& strength,
-               void* memory_manager);
+    // `blur` is null for a burst without any; otherwise the margin is kWideMargin.
+    TileMerger(const Burst& burst, const Motions& motions, int margin, const raw::BurstBlur* blur,
+               const MergeStrength& strength, void* memory_manager);
 
     // False when memory ran out.
     explicit operator bool() const { return tiles_ && weights_ && work_; }
 
-    // How many cells across a tile writes.
-    int core() const { return kTileSide - 2 * margin_; }
-
     // Writes the tile whose core begins at this cell, as far as it lies in the frame.
     void merge(int left, int top, View<std::uint16_t> result);
+
+    // The same where the frames have been compared already: `maps` are those of this tile, by frame.
+    void FinishBurstTile(int left, int top, std::span<const TileMaps> maps, View<std::uint16_t> result);
 
     // How much the frames counted there on average, in blocks of 4 x 4 samples: 255 for frames like the reference.
     void write_weights(int left, int top, View<std::uint16_t> map) const;
@@ -51,6 +52,10 @@ private:
     };
 
     bool is_reference(std::size_t frame) const { return static_cast<int>(frame) == burst_.reference; }
+    int core() const { return kTileSide - 2 * margin_; }
+    void cut_reference(int left, int top);
+    void cut_frame(std::size_t frame, int left, int top);
+    void blend(int left, int top, View<std::uint16_t> result);
     void average_row(int y);
     void write(int left, int top, View<std::uint16_t> result) const;
 

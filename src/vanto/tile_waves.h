@@ -9,6 +9,8 @@
 
 namespace nyxe::vanto {
 
+constexpr int kWideMargin = raw::kWaves / 2; // of tiles that are merged wave by wave
+
 // How the frames are blurred beside the reference, from some tiles all over the picture.
 raw::BurstBlur measure_blur(const Burst& burst, const Motions& motions, void* memory_manager);
 

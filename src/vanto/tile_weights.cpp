@@ -181,8 +181,8 @@ void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedN
     }
 }
 
-void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,
-                const Tolerance& tolerance, BlockPlane& weights) {
+void find_doubts(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile, float excused,
+                 BlockPlane& doubts) {
     constexpr float kClear = 0.8f, kClearAlone = 3; // such an excess halves the weight: fewer samples are less sure
     Differences differences;
     compare(reference, tile, expected, differences);
@@ -195,18 +195,28 @@ void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const
     find_shades(differences, counts, expected, shades);
     FieldPlane faint;
     find_faint(differences, expected, faint);
-    const auto counted = [&](float wrong) { return std::max(wrong - tolerance.excused, 0.0f); };
+    const auto counted = [&](float wrong) { return std::max(wrong - excused, 0.0f); };
     for (int y = 0; y < kTileBlocks; ++y) {
-        const BlockRow noise = noise_of(tile, y);
         for (int x = 0; x < kTileBlocks; ++x) {
             const float detail =
                 std::max(counted(around[y][x] / counts[y][x]) / kClear, counted(alone[y][x]) / kClearAlone);
             const float square = detail * detail; // little of it is noise, more is none
-            const float wrong =
-                std::max(square * square, counted(std::max(shades[y][x], faint[y / kField][x / kField])));
-            weights[y][x] = noise[x] > 0 ? 1 / (noise[x] + tolerance.strict * wrong) : 0;
+            doubts[y][x] = std::max(square * square, counted(std::max(shades[y][x], faint[y / kField][x / kField])));
         }
     }
+}
+
+void weigh_doubts(const FrameTile& tile, float strict, BlockPlane& doubts) {
+    for (int y = 0; y < kTileBlocks; ++y) {
+        const BlockRow noise = noise_of(tile, y);
+        for (int x = 0; x < kTileBlocks; ++x) doubts[y][x] = noise[x] > 0 ? 1 / (noise[x] + strict * doubts[y][x]) : 0;
+    }
+}
+
+void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,
+                const Tolerance& tolerance, BlockPlane& weights) {
+    find_doubts(reference, expected, tile, tolerance.excused, weights);
+    weigh_doubts(tile, tolerance.strict, weights);
 }
 
 void find_faint(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile, FieldPlane& faint) {

@@ -1,7 +1,6 @@
 #include "vanto/vanto.h"
 
 #include <algorithm>
-#include <atomic>
 #include <new>
 #include <optional>
 
@@ -11,11 +10,12 @@
 #include "base/guard.h"
 #include "base/legal_notice.h"
 #include "base/log.h"
-#include "base/parallel.h"
 #include "base/raw_format.h"
 #include "vanto/alignment.h"
 #include "vanto/arrivals.h"
 #include "vanto/blur_check.h"
+#include "vanto/prepared_tiles.h"
+#include "vanto/tile_grid.h"
 #include "vanto/tile_merge.h"
 #include "vanto/valid_area.h"
 
@@ -34,11 +34,11 @@ struct VANTOHandle {
     OvlxImage format{}; // of the frames
     Burst burst;
     Motions motions;
+    std::optional<PreparedTiles> prepared; // where frames come one by one
 };
 
 namespace {
 
-constexpr int kWorkers = 8;
 constexpr std::size_t kFramesAtOnce = 6; // before the caller is asked again
 constexpr int kTilesAtOnce = 512;
 constexpr int kSmallestSide = 64; // samples
@@ -81,6 +81,11 @@ Motions align_frames(VANTOHandle& handle) {
     const auto reference = static_cast<std::size_t>(burst.reference);
     if (!is_there(reference)) return {};
     burst.noise = measure_noise(burst.frames[reference], burst.layout);
+    if (one_by_one) {
+        const int excused = dead_zone(handle.info.fSensorGain * handle.info.fISPGain);
+        handle.prepared.emplace(burst, static_cast<float>(excused), handle.memory_manager);
+        handle.prepared->prepare(reference, nullptr);
+    }
     BurstAlignment alignment(burst);
     Motions motions;
     const std::size_t at_once = one_by_one ? 1 : kFramesAtOnce;
@@ -90,6 +95,7 @@ Motions align_frames(VANTOHandle& handle) {
         for (registration::PictureMotion& motion :
              alignment.align(first, std::min(at_once, burst.frames.size() - first)))
             motions.push_back(std::move(motion));
+        if (one_by_one && first != reference) handle.prepared->prepare(first, &motions[first]);
     }
     return motions;
 }
@@ -128,6 +134,7 @@ void KVANTO_FrameReady(VANTOHandle& handle, int frame) {
 
 int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference) {
     handle.motions.clear();
+    handle.prepared.reset();
     const bool fit = !frames.empty() && frames.size() <= KEL_NYXE_MAX_FRAMES && reference >= 0 &&
                      reference < std::ssize(frames) &&
                      std::all_of(frames.begin(), frames.end(),
@@ -158,38 +165,36 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
     PRAX_qv::logPrint(PRAX_qv::kInfo, "Gain:%f,DiffTor:%d\n", static_cast<double>(handle.info.fSensorGain),
                       params.DiffTor);
     return guarded([&] {
-        const MergeStrength strength = {{params.distanceScale, static_cast<float>(params.DiffTor)},
-                                        0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)),
-                                        handle.info.fISPGain,
-                                        handle.mode == VantoWorkMode::kOneByOne};
+        const PreparedTiles* prepared = handle.prepared ? &*handle.prepared : nullptr;
+        const float excused = prepared ? prepared->excused() : static_cast<float>(params.DiffTor);
+        const float gain = prepared ? 1 : handle.info.fISPGain;
+        const MergeStrength strength = {
+            {params.distanceScale, excused}, 0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)), gain};
         std::optional<raw::BurstBlur> blur;
         if (structure_kept(handle.burst, handle.motions) < kSharp)
             blur = measure_blur(handle.burst, handle.motions, handle.memory_manager);
+        const int margin = blur || prepared ? kWideMargin : kTileMargin;
         std::vector<TileMerger> mergers;
         for (int i = 0; i < kWorkers; ++i) {
-            mergers.emplace_back(handle.burst, handle.motions, blur ? &*blur : nullptr, strength,
+            mergers.emplace_back(handle.burst, handle.motions, margin, blur ? &*blur : nullptr, strength,
                                  handle.memory_manager);
             if (!mergers.back()) return static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
         }
         const View<std::uint16_t> result = samples_of(output);
-        const int core = mergers[0].core();
-        const int cols = (result.width() / 2 + core - 1) / core;
-        const int rows = (result.height() / 2 + core - 1) / core;
-        const int tiles = cols * rows;
-        for (int first = 0; first < tiles; first += kTilesAtOnce) {
+        const TileGrid grid(result, margin);
+        for (int first = 0; first < grid.count(); first += kTilesAtOnce) {
             if (handle.cancelled()) return static_cast<int>(KEL_NYXE_ERR_CANCELLED);
-            const int end = std::min(first + kTilesAtOnce, tiles);
-            std::atomic<int> next = first;
-            parallel_each(kWorkers, [&](int worker) {
-                TileMerger& merger = mergers[static_cast<std::size_t>(worker)];
-                for (int tile = next++; tile < end; tile = next++) {
-                    merger.merge(tile % cols * core, tile / cols * core, result);
-                    if (!weights.empty()) merger.write_weights(tile % cols * core, tile / cols * core, weights);
-                }
+            share_tiles(first, std::min(first + kTilesAtOnce, grid.count()), [&](std::size_t worker, int tile) {
+                TileMerger& merger = mergers[worker];
+                const int left = grid.left(tile), top = grid.top(tile);
+                if (prepared)
+                    merger.FinishBurstTile(left, top, prepared->maps(tile), result);
+                else
+                    merger.merge(left, top, result);
+                if (!weights.empty()) merger.write_weights(left, top, weights);
             });
         }
-        if (params.tone)
-            TonemappingBayerResultWithGuided(result, handle.burst.layout, handle.info.fISPGain, *params.tone);
+        if (params.tone) TonemappingBayerResultWithGuided(result, handle.burst.layout, gain, *params.tone);
         return static_cast<int>(KEL_NYXE_OK);
     });
 }

@@ -29,7 +29,7 @@ namespace nyxe {
 struct VANTOrawInfo {
     std::array<std::uint32_t, 4> u32BlackLevel = {}; // by position in the Bayer cell, in the frames' own depth
     float fISPGain = 1;                              // digital gain that the merged frame gets, above black
-    float fSensorGain = 1;                           // for the log
+    float fSensorGain = 1;                           // of the frames
 };
 
 struct BurstRunParams {
@@ -58,7 +58,10 @@ int SelectReferenceFrame(const std::vector<OvlxImage>& frames, int candidates, c
 
 enum class VantoWorkMode {
     kAllFramesReady,
-    kOneByOne, // the camera still takes the burst: each frame is aligned as soon as it is there
+    // The camera still takes the burst: each frame is aligned and compared as soon as it is there, and counts more
+    // where it is sharper. The gains of the capture take the place of DiffTor, and the merged frame gets no digital
+    // gain.
+    kOneByOne,
 };
 void KVANTO_WorkModeSet(VANTOHandle& handle, VantoWorkMode mode);
 

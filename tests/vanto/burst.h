@@ -29,6 +29,7 @@ inline sim::SimulatedCapture hold_burst(const sim::Scene& scene, const Light& li
 inline VANTOrawInfo raw_info(const tools::Capture& capture) {
     VANTOrawInfo info;
     std::copy_n(capture.frames[0].info.blackLevel, 4, info.u32BlackLevel.begin());
+    info.fSensorGain = capture.frames[0].info.sensorGain;
     return info;
 }
 

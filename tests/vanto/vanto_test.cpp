@@ -19,7 +19,9 @@ TEST(Vanto, FramesMayComeOneByOne) {
         VANTOHandle* handle = nullptr;
         EXPECT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
         KVANTO_WorkModeSet(*handle, VantoWorkMode::kOneByOne);
-        KVANTO_SetRawInfo(*handle, raw_info(capture));
+        VANTOrawInfo info = raw_info(capture);
+        info.fISPGain = 2;
+        KVANTO_SetRawInfo(*handle, info);
         const auto camera = [&] {
             for (const std::size_t i : {2, 0, 1, 3}) {
                 std::this_thread::sleep_for(late);
@@ -43,13 +45,16 @@ TEST(Vanto, FramesMayComeOneByOne) {
     };
     const std::vector<std::uint16_t> merged = merge(std::chrono::milliseconds(5));
     EXPECT_EQ(merged, merge(std::chrono::milliseconds(0)));
-    // Sharp frames count a little more, which changes hardly anything of a steady burst.
+    // Sharp frames count a little more, which changes hardly anything of a steady burst. So much may differ at its
+    // gains of 16 and 2, and the second is left to the caller.
     tools::Capture steady = sensor;
-    const std::vector<std::uint16_t> usual = run_vanto(steady).samples;
+    BurstRunParams params;
+    params.DiffTor = 12;
+    const std::vector<std::uint16_t> usual = run_vanto(steady, params).samples;
     double apart = 0;
     for (std::size_t i = 0; i < merged.size(); ++i) apart += std::abs(merged[i] - usual[i]);
     EXPECT_GT(apart, 0);
-    EXPECT_LT(apart / static_cast<double>(merged.size()), 2);
+    EXPECT_LT(apart / static_cast<double>(merged.size()), 5);
 }
 
 TEST(Vanto, WaitsForFramesNoLongerThanTheCallerWants) {
