@@ -11,25 +11,51 @@ namespace nyxe::raw {
 
 namespace {
 
-// The mean of the 3 x 3 samples of one colour around each cell. At the border the outermost ones count again.
-class ColourMeans {
+// Values with the outermost ones repeated `kReach` times on both sides.
+template <int kReach> class WideRow {
 public:
-    ColourMeans(View<const std::uint16_t> samples, int position)
-        : samples_(samples), left_(position % 2), top_(position / 2) {}
+    explicit WideRow(int size) : size_(size), values_(static_cast<std::size_t>(size + 2 * kReach)) {}
 
-    int operator()(int x, int y) const {
-        constexpr int kNinth = 455, kOne = 4096;
-        int sum = 0;
-        for (int row = y - 1; row <= y + 1; ++row) {
-            const std::uint16_t* from = samples_.row(2 * std::clamp(row, 0, samples_.height() / 2 - 1) + top_) + left_;
-            for (int col = x - 1; col <= x + 1; ++col) sum += from[2 * std::clamp(col, 0, samples_.width() / 2 - 1)];
-        }
-        return (sum * kNinth + kOne / 2) / kOne;
+    int* begin() { return values_.data() + kReach; }
+
+    const int* repeat_ends() {
+        std::fill_n(begin() - kReach, kReach, begin()[0]);
+        std::fill_n(begin() + size_, kReach, begin()[size_ - 1]);
+        return begin();
     }
 
 private:
+    int size_;
+    std::vector<int> values_;
+};
+
+// The mean of the 3 x 3 samples of one colour around each cell of a row. At the border the outermost ones count again.
+class ColourMeans {
+public:
+    ColourMeans(View<const std::uint16_t> samples, std::size_t position)
+        : samples_(samples), left_(position % 2), top_(static_cast<int>(position / 2)), sums_(samples.width() / 2) {}
+
+    void read(int y, std::vector<int>& means) {
+        constexpr int kNinth = 455, kOne = 4096;
+        const std::uint16_t *above = row(y - 1), *here = row(y), *below = row(y + 1);
+        const int count = samples_.width() / 2;
+        int* sums = sums_.begin();
+        for (int x = 0; x < count; ++x) sums[x] = above[2 * x] + here[2 * x] + below[2 * x];
+        const int* around = sums_.repeat_ends();
+        for (int x = 0; x < count; ++x)
+            means[static_cast<std::size_t>(x)] =
+                ((around[x - 1] + around[x] + around[x + 1]) * kNinth + kOne / 2) / kOne;
+    }
+
+private:
+    const std::uint16_t* row(int y) const {
+        return samples_.row(2 * std::clamp(y, 0, samples_.height() / 2 - 1) + top_) + left_;
+    }
+
     View<const std::uint16_t> samples_;
-    int left_, top_;
+    std::size_t left_;
+    int top_;
+    WideRow<1> sums_;
 };
 
 int tone_of(int sample, const ToneGuide& tone, std::size_t position) {
@@ -45,12 +71,17 @@ int tone_of(int sample, const ToneGuide& tone, std::size_t position) {
 cv::Mat BuildGreenBoxGuide(View<const std::uint16_t> samples, const ToneGuide& tone, int bayer) {
     const bool on_diagonal = bayer == ZBP_GRBG || bayer == ZBP_GBRG;
     const std::size_t upper = on_diagonal ? 0 : 1, lower = on_diagonal ? 3 : 2;
-    const ColourMeans above(samples, static_cast<int>(upper)), below(samples, static_cast<int>(lower));
+    ColourMeans above(samples, upper), below(samples, lower);
     cv::Mat guide(samples.height() / 2, samples.width() / 2, CV_8UC1);
-    for (int y = 0; y < guide.rows; ++y)
-        for (int x = 0; x < guide.cols; ++x)
-            guide.at<std::uint8_t>(y, x) = static_cast<std::uint8_t>(
-                (tone_of(above(x, y), tone, upper) + tone_of(below(x, y), tone, lower) + 1) / 2);
+    std::vector<int> first(static_cast<std::size_t>(guide.cols)), second(first.size());
+    for (int y = 0; y < guide.rows; ++y) {
+        above.read(y, first);
+        below.read(y, second);
+        std::uint8_t* out = guide.ptr(y);
+        for (std::size_t x = 0; x < first.size(); ++x)
+            out[x] =
+                static_cast<std::uint8_t>((tone_of(first[x], tone, upper) + tone_of(second[x], tone, lower) + 1) / 2);
+    }
     return guide;
 }
 
@@ -77,23 +108,18 @@ cv::Mat SobelMagnitude(const cv::Mat& image) {
 }
 
 cv::Mat Blur5x5Binomial(const cv::Mat& image) {
-    constexpr std::array<int, 5> kShares = {1, 4, 6, 4, 1};
     cv::Mat result(image.size(), CV_8UC1);
-    std::vector<int> columns(static_cast<std::size_t>(image.cols));
+    WideRow<2> columns(image.cols);
     for (int y = 0; y < image.rows; ++y) {
-        std::fill(columns.begin(), columns.end(), 0);
-        for (int i = 0; i < 5; ++i) {
-            const std::uint8_t* row = image.ptr(std::clamp(y + i - 2, 0, image.rows - 1));
-            for (int x = 0; x < image.cols; ++x)
-                columns[static_cast<std::size_t>(x)] += kShares[static_cast<std::size_t>(i)] * row[x];
-        }
-        for (int x = 0; x < image.cols; ++x) {
-            int sum = 128;
-            for (int i = 0; i < 5; ++i)
-                sum += kShares[static_cast<std::size_t>(i)] *
-                       columns[static_cast<std::size_t>(std::clamp(x + i - 2, 0, image.cols - 1))];
-            result.at<std::uint8_t>(y, x) = static_cast<std::uint8_t>(sum >> 8);
-        }
+        const auto row = [&](int offset) { return image.ptr(std::clamp(y + offset, 0, image.rows - 1)); };
+        const std::uint8_t *a = row(-2), *b = row(-1), *c = row(0), *d = row(1), *e = row(2);
+        int* sums = columns.begin();
+        for (int x = 0; x < image.cols; ++x) sums[x] = a[x] + 4 * b[x] + 6 * c[x] + 4 * d[x] + e[x];
+        const int* s = columns.repeat_ends();
+        std::uint8_t* out = result.ptr(y);
+        for (int x = 0; x < image.cols; ++x)
+            out[x] =
+                static_cast<std::uint8_t>((s[x - 2] + 4 * s[x - 1] + 6 * s[x] + 4 * s[x + 1] + s[x + 2] + 128) >> 8);
     }
     return result;
 }

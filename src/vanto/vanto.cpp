@@ -194,7 +194,10 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
                 if (!weights.empty()) merger.write_weights(left, top, weights);
             });
         }
-        if (params.tone) TonemappingBayerResultWithGuided(result, handle.burst.layout, gain, *params.tone);
+        if (params.tone) {
+            PRAX_qv::logPrint(PRAX_qv::kInfo, "Enter TonemappingBayerResultWithGuided");
+            TonemappingBayerResultWithGuided(result, handle.burst.layout, gain, *params.tone);
+        }
         return static_cast<int>(KEL_NYXE_OK);
     });
 }

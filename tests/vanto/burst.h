@@ -40,7 +40,8 @@ struct VantoResult {
 
 // `arm` is called just before VANTO is, and may make allocations fail.
 inline VantoResult run_vanto(tools::Capture& capture, const BurstRunParams& params = {},
-                             const std::function<void()>& arm = {}) {
+                             const std::function<void()>& arm = {},
+                             VantoWorkMode mode = VantoWorkMode::kAllFramesReady) {
     VantoResult run;
     run.samples.assign(static_cast<std::size_t>(capture.width) * static_cast<std::size_t>(capture.height), 0xAAAA);
     std::vector<OvlxImage> frames;
@@ -51,7 +52,11 @@ inline VantoResult run_vanto(tools::Capture& capture, const BurstRunParams& para
     VANTOHandle* handle = nullptr;
     if (arm) arm();
     run.result = KVANTO_VANTOPLUS_Init(nullptr, handle);
-    if (run.result == KEL_NYXE_OK) KVANTO_SetRawInfo(*handle, raw_info(capture));
+    if (run.result == KEL_NYXE_OK) {
+        KVANTO_SetRawInfo(*handle, raw_info(capture));
+        KVANTO_WorkModeSet(*handle, mode);
+        for (int i = 0; i < std::ssize(frames); ++i) KVANTO_FrameReady(*handle, i);
+    }
     if (run.result == KEL_NYXE_OK) run.result = KVANTO_ProcessFrames_MT(*handle, frames, 0);
     if (run.result == KEL_NYXE_OK) run.result = KVANTO_RunVantoplusImage(*handle, params, output);
     KVANTO_VANTOPLUS_Uninit(handle);

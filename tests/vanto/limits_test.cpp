@@ -41,14 +41,15 @@ TEST(Vanto, AFailedAllocationIsReportedAndTouchesNothing) {
     const std::vector<std::uint16_t> untouched(640 * 528, 0xAAAA);
     ASSERT_EQ(run_vanto(capture).result, KEL_NYXE_OK);
     const long blocks = platform::live_memory_blocks();
-    for (int n = 1;; ++n) {
-        platform::memory_fault().arm(n);
-        const VantoResult run = run_vanto(capture);
-        if (platform::memory_fault().pending()) break;
-        EXPECT_EQ(run.result, KEL_NYXE_ERR_NO_MEMORY) << n;
-        EXPECT_EQ(run.samples, untouched) << n;
-        EXPECT_EQ(platform::live_memory_blocks(), blocks);
-    }
+    for (const VantoWorkMode mode : {VantoWorkMode::kAllFramesReady, VantoWorkMode::kOneByOne})
+        for (int n = 1;; ++n) {
+            platform::memory_fault().arm(n);
+            const VantoResult run = run_vanto(capture, {}, {}, mode);
+            if (platform::memory_fault().pending()) break;
+            EXPECT_EQ(run.result, KEL_NYXE_ERR_NO_MEMORY) << n;
+            EXPECT_EQ(run.samples, untouched) << n;
+            EXPECT_EQ(platform::live_memory_blocks(), blocks);
+        }
     platform::memory_fault().arm(0);
     const auto run_failing = [&](long n) { return run_vanto(capture, {}, [n] { test::arm_heap_fault(n); }); };
     run_failing(0);
