@@ -72,6 +72,7 @@ struct DSKMG_Param {
     std::int32_t use_hta = 0;             // the denoiser's accelerator mode
     std::int64_t use_plexo = 0;           // merge on the GPU
     std::optional<nyxe::MergeMode> merge; // this one and no other; the camera's modes choose when it is empty
+    bool fuse_lumas = false;              // all exposures at once (nyxa/demosaiced); cameras never ask for it
     std::int32_t camerastate = 0;
     std::int32_t cameramode = 0;
     std::int32_t width = 0;

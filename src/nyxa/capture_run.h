@@ -74,6 +74,7 @@ private:
     void take_back_merged();
     void sharpen();
     int fuse();
+    FusionResult fuse_into_output(const _tag_RAWImage& shown);
     void denoise_picture();
 
     // The denoiser beside them makes `frame` of `noisy`, which is there already, and then gets some of its noise back.
@@ -117,7 +118,7 @@ private:
     cv::Mat highlights_;
     std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
     std::vector<cv::Mat> moved_;            // the darker exposures, in place; empty while nothing needs them
-    DarkerExposures darker_;                // likewise
+    DarkerExposures darker_;                // likewise, and when all exposures are fused at once
     bool corrected_ = false;                // the exposures have no black level and lens shading any more
     int aligned_ = KEL_NYXE_OK;             // how align() ended
     std::atomic<bool> cancelled_ = false;

@@ -13,6 +13,7 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/deghost/swaying_lights.h"
 #include "nyxa/deghost/windows.h"
+#include "nyxa/demosaiced/luma_fusion.h"
 #include "nyxa/denoise/blue_lights.h"
 #include "nyxa/fusion/demosaiced_fusion.h"
 #include "raw/lens_shading.h"
@@ -139,10 +140,12 @@ void CaptureRun::move_darker() {
     uncover_windows(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     settle_swaying_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
-    prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
+    if (!set_.tuning.fuse_lumas) prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
 }
 
-void CaptureRun::prepare_darker() { darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning); }
+void CaptureRun::prepare_darker() {
+    if (!set_.tuning.fuse_lumas) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
+}
 
 // People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
 void CaptureRun::find_people_and_prepare() {
@@ -170,6 +173,14 @@ void CaptureRun::add_late_highlights(const _tag_RAWImage& shown) {
     prepare_darker();
 }
 
+FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
+    cv::Mat picture = output_samples();
+    if (set_.tuning.fuse_lumas) return fuse_lumas(*bracket_, moved_, shown, set_.tuning, picture);
+    cv::Mat work = spare_mat();
+    const auto fuse_exposures = set_.tuning.demosaic_mode != 0 ? demosaic_g_hdr : linearfusion_vantoplus;
+    return fuse_exposures(*bracket_, darker_, shown, set_.tuning, work, picture);
+}
+
 int CaptureRun::fuse() {
     if (set_.tuning.one_exposure == 0 && set_.frames[0].ev < kDarkestUsable)
         return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
@@ -181,14 +192,11 @@ int CaptureRun::fuse() {
         if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     }
     const _tag_RAWImage& shown = lost ? reference() : merged();
-    const bool in_colour = set_.tuning.demosaic_mode != 0;
     if (set_.tuning.one_exposure == 0) {
-        if (in_colour) calm_merged(shown);
+        if (set_.tuning.demosaic_mode != 0) calm_merged(shown);
         add_late_highlights(shown);
     }
-    cv::Mat picture = output_samples(), work = spare_mat();
-    const auto fuse_exposures = in_colour ? demosaic_g_hdr : linearfusion_vantoplus;
-    const FusionResult result = fuse_exposures(*bracket_, darker_, shown, set_.tuning, work, picture);
+    const FusionResult result = fuse_into_output(shown);
     wrote_output_ = true;
     passed(15);
     if (lost) return KEL_NYXE_OK;

@@ -41,6 +41,31 @@ TEST_F(Quality, IsAsGoodInOtherCameraStates) {
     }
 }
 
+// No camera asks for it yet. A little more contrast counts as noise here.
+TEST_F(Quality, FusesAllExposuresAtOnceOnRequest) {
+    for (const sim::Scene& scene :
+         {sim::street_scene(640, 528), sim::room_scene(640, 528), sim::portrait_scene(640, 528)}) {
+        capture_.emplace(sim::simulate(scene, {.exposures = kUsual}));
+        const auto judge = [&](bool at_once) {
+            Options options;
+            options.merge = MergeMode::kMf;
+            options.fuse_lumas = at_once;
+            Capture frames = *capture_;
+            shot_ = shoot_with_engine(frames, options);
+            EXPECT_EQ(shot_.record.ending, Ending::kFused);
+            return std::pair(score(), score_lights(picture(), *capture_, shot_.record.reference, &shot_.rect));
+        };
+        const auto [usual_score, usual_lights] = judge(false);
+        const std::vector<std::uint16_t> usual = shot_.samples;
+        const auto [found, lights] = judge(true);
+        EXPECT_NE(shot_.samples, usual);
+        EXPECT_GT(found.gain, usual_score.gain - 3);
+        EXPECT_GT(found.detail, usual_score.detail - 0.05);
+        EXPECT_LT(lights.hue, usual_lights.hue + 0.05);
+        EXPECT_GT(lights.white, 0.98);
+    }
+}
+
 // One scene mode wants the merged burst alone, brightened. The darker exposures may then be of no use.
 TEST_F(Quality, BrightensASingleExposure) {
     camera_state = 2;

@@ -67,6 +67,7 @@ TEST_F(Program, SaysInOneLineWhatIsWrong) {
     } cases[] = {
         {folder_.string() + out, "capture.json: cannot be read"},
         {capture + out + " --merge best", "--merge takes auto, gpu, mf, vanto or lumfa"},
+        {capture + out + " --fusion best", "--fusion takes auto or demosaiced"},
         {capture + out + " --only merge", "the library refuses this capture"}, // frames of several exposures
     };
     for (const auto& wrong : cases) {

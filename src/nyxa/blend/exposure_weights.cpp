@@ -1,12 +1,12 @@
 #include "nyxa/blend/exposure_weights.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <span>
 
 #include "base/log.h"
 #include "base/parallel.h"
+#include "nyxa/blend/preference.h"
 
 namespace nyxe {
 
@@ -14,13 +14,6 @@ namespace {
 
 constexpr std::size_t kMostExposures = 5;
 constexpr std::size_t kFallback = 3; // takes all the weight where no exposure is any good
-
-// A bell around the brightness that suits the exposure, in 8-bit levels. The darkest exposures also keep full weight
-// above it and the brightest below: nothing else shows what lies there.
-struct Preference {
-    int centre;
-    enum { kBell, kFlatAbove, kFlatBelow } shape;
-};
 
 constexpr Preference kFour[] = {
     {158, Preference::kFlatAbove}, {148, Preference::kBell}, {138, Preference::kBell}, {128, Preference::kFlatBelow}};
@@ -30,19 +23,6 @@ constexpr Preference kFive[] = {{138, Preference::kFlatAbove},
                                 {128, Preference::kFlatBelow},
                                 {108, Preference::kFlatBelow}};
 
-// One entry for every value, so that weights change as smoothly as the picture does.
-std::vector<float> weight_table(const Preference& preference, int bits) {
-    std::vector<float> table(std::size_t{1} << bits);
-    for (std::size_t i = 0; i < table.size(); ++i) {
-        const float distance =
-            static_cast<float>(i) / static_cast<float>(1 << (bits - 8)) - static_cast<float>(preference.centre);
-        const bool flat = (preference.shape == Preference::kFlatAbove && distance >= 0) ||
-                          (preference.shape == Preference::kFlatBelow && distance < 0);
-        table[i] = flat ? 1.0f : std::exp(-distance * distance / 2048);
-    }
-    return table;
-}
-
 } // namespace
 
 std::vector<cv::Mat> calc_weight_mask(const std::vector<cv::Mat>& exposures, int bits) {
@@ -51,7 +31,7 @@ std::vector<cv::Mat> calc_weight_mask(const std::vector<cv::Mat>& exposures, int
     const int white = (1 << bits) - 1;
     std::vector<std::vector<float>> tables;
     for (const Preference& preference : count == 4 ? std::span<const Preference>(kFour) : kFive)
-        tables.push_back(weight_table(preference, bits));
+        tables.push_back(build_gaussian_lut(preference, bits));
 
     std::vector<cv::Mat> weights(count);
     for (cv::Mat& plane : weights) plane.create(exposures[0].size(), CV_16SC1);

@@ -7,20 +7,13 @@
 
 #include "base/parallel.h"
 #include "nyxa/fusion/exposure_rows.h"
+#include "nyxa/fusion/seen_light.h"
 #include "raw/demosaic.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
 
 namespace {
-
-// From the camera's colours to those that the eye sees. Every row adds up to 1, so that gray stays gray.
-std::array<float, 3> linear_srgb(float r, float g, float b, float white) {
-    const auto limit = [=](float value) { return std::clamp(value, 0.0f, white); };
-    return {limit(1.6328125f * r - 0.6171875f * g - 0.015625f * b),
-            limit(-0.171875f * r + 1.3828125f * g - 0.2109375f * b),
-            limit(0.125f * r - 0.6046875f * g + 1.4796875f * b)};
-}
 
 // The picture is mixed in tiles, of which only those with highlights need demosaicing.
 constexpr int kWidth = 128;
@@ -57,10 +50,7 @@ public:
         const auto width = static_cast<std::size_t>(tile_.width);
         for (std::size_t x = 0; x < width; ++x) {
             const float r = rgb[3 * x], g = rgb[3 * x + 1], b = rgb[3 * x + 2];
-            const std::array<float, 3> seen = linear_srgb(r, g, b, white);
-            const float most = std::max(std::max(seen[0], seen[1]), seen[2]);
-            // It leans toward the brightest colour, which clips first, and is never 0.
-            const float light = (7 * most + 3 * (seen[0] + seen[1] + seen[2])) * (1.0f / 16) + 1;
+            const float light = seen_light(r, g, b, white) + 1; // never 0
             row.luma[x] = light * gain;
             row.ratio[x] = static_cast<float>(samples[x]) / light;
             row.brightest[x] = std::max(std::max(r, g), b);

@@ -16,7 +16,6 @@
 #include "nyxa/fusion/highlight_colours.h"
 #include "nyxa/fusion/light_rims.h"
 #include "nyxa/tone/single_raw_hdr.h"
-#include "nyxa/tone/tone_choice.h"
 #include "raw/raw_scale.h"
 #include "raw/wavelet_denoise.h"
 
@@ -38,14 +37,6 @@ std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_
         downsample4_G(as_mat(reference), bracket.reference().gray.size(), reference.bayer, reference.depth);
     const bool keep_people = (tuning.demosaic_mode != 0 ? tuning.use_portrait : tuning.hl_ghost_portrait) != 0;
     return calc_hl_ghost_area(bracket.exposures, greens, bracket.masks, keep_people ? bracket.people.mask : cv::Mat());
-}
-
-// The darkest exposure that is of use. Lamps would come out double if the darkest of three, which no ghost search looks
-// at, were not in place.
-std::size_t darkest_used(const AlignedBracket& bracket, const effect_param& tuning) {
-    if (bracket.exposures.size() < 3) return 0;
-    const bool too_dark = tuning.lowlow_level > tuning.lowlow_limit || tuning.lowlow_level2 > tuning.lowlow_limit2;
-    return too_dark || !bracket.exposures[0].homography ? 1 : 0;
 }
 
 FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuning) {
@@ -88,10 +79,7 @@ void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker
 // the reference, in stops.
 ToneMap find_tone(const AlignedBracket& bracket, const _tag_RAWImage& merged, float range, const effect_param& tuning,
                   const cv::Mat& fused) {
-    const FaceLight& face = bracket.people.light;
-    const ToneChoice tone = choose_tone({bracket.reference().gray, merged.totalGain, merged.adrc_gain, merged.luxIndex,
-                                         bracket.people.any, face.luminance, face.size, face.gain},
-                                        tuning);
+    const ToneChoice tone = choose_tone(light_of_scene(bracket, merged), tuning);
     return Single_Raw_HDR(
         fused, merged.bayer, bracket.people.mask,
         {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight, tone.face_gamma});
@@ -110,6 +98,20 @@ void take_merged_alone(const Exposure& merged, ToneMap& tone, cv::Mat& fused) {
 }
 
 } // namespace
+
+// Lamps would come out double if the darkest of three, which no ghost search looks
+// at, were not in place.
+std::size_t darkest_used(const AlignedBracket& bracket, const effect_param& tuning) {
+    if (bracket.exposures.size() < 3) return 0;
+    const bool too_dark = tuning.lowlow_level > tuning.lowlow_limit || tuning.lowlow_level2 > tuning.lowlow_limit2;
+    return too_dark || !bracket.exposures[0].homography ? 1 : 0;
+}
+
+SceneLight light_of_scene(const AlignedBracket& bracket, const _tag_RAWImage& merged) {
+    const FaceLight& face = bracket.people.light;
+    return {bracket.reference().gray, merged.totalGain, merged.adrc_gain, merged.luxIndex,
+            bracket.people.any,       face.luminance,   face.size,        face.gain};
+}
 
 void calm_darkest(const _tag_RAWImage& darkest, const effect_param& tuning) {
     cv::Mat samples = as_mat(darkest);

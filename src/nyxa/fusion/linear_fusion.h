@@ -2,6 +2,7 @@
 // less noise, takes over where its weight map allows.
 #pragma once
 
+#include <cstddef>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -9,6 +10,7 @@
 #include "base/records.h"
 #include "nyxa/deghost/aligned_bracket.h"
 #include "nyxa/fusion/exposure_blend.h"
+#include "nyxa/tone/tone_choice.h"
 
 namespace nyxe {
 
@@ -31,6 +33,12 @@ void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& 
 // `reference` is its own frame.
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning);
+
+// The darkest exposure that is of use.
+std::size_t darkest_used(const AlignedBracket& bracket, const effect_param& tuning);
+
+// What decides how bright the picture becomes.
+SceneLight light_of_scene(const AlignedBracket& bracket, const _tag_RAWImage& merged);
 
 // Whether so little has moved and changed that the exposures can be fused.
 bool stands_still(const AlignedBracket& bracket, const effect_param& tuning);

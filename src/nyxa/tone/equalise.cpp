@@ -1,7 +1,6 @@
 #include "nyxa/tone/equalise.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -12,14 +11,13 @@ namespace nyxe {
 
 namespace {
 
-constexpr int kLevels = 4096;
 constexpr int kFinestLevels = 65536; // the clip limit counts pixels for each of these
 
-using Curve = std::array<float, kLevels>;
+using Curve = std::vector<float>; // for each level
 
 // What exceeds the limit at any level is spread evenly over all of them, which alone would leave the picture as it is.
-Curve tile_curve(const cv::Mat& tile, float clip_limit) {
-    std::array<int, kLevels> count{};
+Curve tile_curve(const cv::Mat& tile, float clip_limit, std::size_t levels) {
+    std::vector<int> count(levels);
     for (int y = 0; y < tile.rows; ++y) {
         const auto* row = tile.ptr<std::int16_t>(y);
         for (int x = 0; x < tile.cols; ++x) ++count[static_cast<std::size_t>(row[x])];
@@ -28,13 +26,13 @@ Curve tile_curve(const cv::Mat& tile, float clip_limit) {
     const float limit = clip_limit * total / kFinestLevels;
     float kept = 0;
     for (const int pixels : count) kept += std::min(static_cast<float>(pixels), limit);
-    const float spread = (total - kept) / kLevels;
+    const float spread = (total - kept) / static_cast<float>(levels);
 
-    Curve curve;
+    Curve curve(levels);
     float sum = 0;
-    for (std::size_t i = 0; i < kLevels; ++i) {
+    for (std::size_t i = 0; i < levels; ++i) {
         const float own = std::min(static_cast<float>(count[i]), limit) + spread;
-        curve[i] = (sum + own / 2) / total * kLevels; // the middle of the level
+        curve[i] = (sum + own / 2) / total * static_cast<float>(levels); // the middle of the level
         sum += own;
     }
     return curve;
@@ -42,16 +40,17 @@ Curve tile_curve(const cv::Mat& tile, float clip_limit) {
 
 } // namespace
 
-void equalise(cv::Mat& picture, float clip_limit, int tiles) {
+void equalise(cv::Mat& picture, float clip_limit, int tiles, int bits) {
     const auto side = static_cast<std::size_t>(tiles);
     std::vector<Curve> curves(side * side);
     parallel_each(tiles * tiles, [&](int index) {
         const int left = picture.cols * (index % tiles) / tiles, right = picture.cols * (index % tiles + 1) / tiles;
         const int top = picture.rows * (index / tiles) / tiles, bottom = picture.rows * (index / tiles + 1) / tiles;
         curves[static_cast<std::size_t>(index)] =
-            tile_curve(picture(cv::Range(top, bottom), cv::Range(left, right)), clip_limit);
+            tile_curve(picture(cv::Range(top, bottom), cv::Range(left, right)), clip_limit, std::size_t{1} << bits);
     });
 
+    const auto white = static_cast<float>((1 << bits) - 1);
     std::vector<Between> columns;
     for (int x = 0; x < picture.cols; ++x) columns.emplace_back(x, picture.cols, tiles);
     parallel_rows(picture.rows, picture.cols, [&](int y) {
@@ -67,7 +66,7 @@ void equalise(cv::Mat& picture, float clip_limit, int tiles) {
                 return first + across.share * (curve[across.second][level] - first);
             };
             const float above = mix(upper);
-            row[x] = static_cast<std::int16_t>(above + down.share * (mix(lower) - above));
+            row[x] = static_cast<std::int16_t>(std::min(above + down.share * (mix(lower) - above), white));
         }
     });
 }

@@ -11,6 +11,7 @@
 #include "base/tone_tables.h"
 #include "nyxa/tone/gain_map.h"
 #include "nyxa/tone/spline_curve.h"
+#include "raw/raw_scale.h"
 
 namespace nyxe {
 
@@ -75,7 +76,7 @@ void raw_dro(cv::Mat& frame, int bayer, int bits, const dro_core_param& tone, fl
     if (std::abs(face_gamma - 1) > 0.01f) picture = look_up(picture, midtone_curve(face_gamma), 0);
 
     const cv::Mat gain = gain_map(luminance, look_up(picture, dro_degamma_lut(), 0));
-    apply_gain_map(frame, gain, 32767);
+    apply_gain_map(frame, gain, static_cast<float>(white_level(bits)));
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 
 #include <opencv2/imgproc.hpp>
 
@@ -26,20 +25,18 @@ struct Brightness {
 };
 
 Brightness measure(const cv::Mat& thumbnail) {
-    std::array<float, 256> count{};
-    for (int y = 0; y < thumbnail.rows; ++y) {
-        const auto* row = thumbnail.ptr<std::uint8_t>(y);
-        for (int x = 0; x < thumbnail.cols; ++x) ++count[row[x]];
-    }
-    const float total = std::accumulate(count.begin(), count.end(), 0.0f);
+    const std::array<int, 256> count = count_levels(thumbnail);
+    const auto total = static_cast<float>(thumbnail.total());
     const auto share_below = [&](float border, float softness) {
         float sum = 0;
         for (std::size_t i = 0; i < 256; ++i)
-            sum += count[i] * std::clamp((border - static_cast<float>(i)) / (2 * softness) + 0.5f, 0.0f, 1.0f);
+            sum += static_cast<float>(count[i]) *
+                   std::clamp((border - static_cast<float>(i)) / (2 * softness) + 0.5f, 0.0f, 1.0f);
         return sum / total;
     };
     int dark_range = 0;
-    for (float sum = count[0]; sum < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)]) ++dark_range;
+    for (int sum = count[0]; static_cast<float>(sum) < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)])
+        ++dark_range;
     const float low = share_below(92.5f, 50);
     return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
 }
@@ -75,15 +72,10 @@ int raised_tone_length(const Brightness& scene, const SceneLight& light, const e
 // 0 up to the limit, 1 from a quarter beyond it on.
 float beyond(float value, float limit) { return std::clamp(4 * (value / limit - 1), 0.0f, 1.0f); }
 
-// A truly dark scene is shown as dark as the reference exposure shows it: there is nothing to lift but noise.
+// A truly dark scene is shown as dark as the reference exposure shows it.
 float limit_dark_scene(float offset, const Brightness& scene, const SceneLight& light, const DarkLimits& limits) {
-    const auto range = static_cast<float>(std::max(scene.dark_range, 1));
-    const float black =
-        beyond(light.total_gain, limits.black_gain) * beyond(static_cast<float>(limits.black_range), range);
-    const float dim = light.lux_index < limits.lux_index ? 0
-                                                         : beyond(light.total_gain, limits.dim_gain) *
-                                                               beyond(static_cast<float>(limits.dim_range), range);
-    return offset - std::max(black, dim) * std::max(offset, 0.0f);
+    const Darkness dark = judge_darkness(scene.dark_range, light.total_gain, light.lux_index, limits);
+    return offset - std::max(dark.black, dark.dim) * std::max(offset, 0.0f);
 }
 
 // Lifts faces that are darker than what is around them, less so in dark scenes.
@@ -107,6 +99,24 @@ float choose_face_gamma(const SceneLight& light, const Brightness& scene, const 
 }
 
 } // namespace
+
+std::array<int, 256> count_levels(const cv::Mat& thumbnail) {
+    std::array<int, 256> count{};
+    for (int y = 0; y < thumbnail.rows; ++y) {
+        const auto* row = thumbnail.ptr<std::uint8_t>(y);
+        for (int x = 0; x < thumbnail.cols; ++x) ++count[row[x]];
+    }
+    return count;
+}
+
+Darkness judge_darkness(int dark_range, float total_gain, std::uint32_t lux_index, const DarkLimits& limits) {
+    const auto range = static_cast<float>(std::max(dark_range, 1));
+    const float black = beyond(total_gain, limits.black_gain) * beyond(static_cast<float>(limits.black_range), range);
+    const float dim = lux_index < limits.lux_index
+                          ? 0
+                          : beyond(total_gain, limits.dim_gain) * beyond(static_cast<float>(limits.dim_range), range);
+    return {black, dim};
+}
 
 ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
     const Brightness scene = measure(light.thumbnail);
