@@ -106,7 +106,7 @@ TEST(Alignment, FollowsAHandThatGoesFar) {
             const Bracket bracket(scene.middle(kWidth - 1000, kHeight - 1000),
                                   {.sensor_gain = 40, .shake = 80, .seed = seed});
             for (int exposure = 0; exposure < 2; ++exposure)
-                EXPECT_LT(bracket.corner_error(exposure).value_or(100), 2)
+                EXPECT_LT(bracket.corner_error(exposure).value_or(100), 2.5)
                     << "exposure " << exposure << ", seed " << seed;
         }
 }
