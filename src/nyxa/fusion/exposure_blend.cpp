@@ -40,8 +40,9 @@ struct CellMix {
     float before; // 1 where the brighter exposure shows something before a light that the darker one sees
 };
 
-// Mixes exposures that are on one scale already. All samples of a cell are mixed alike: lamps flicker, and the camera's
-// shutters are not exact, so colours from both exposures would not fit each other.
+// Mixes exposures that are on one scale already. The highlights of a cell are mixed alike: lamps flicker, and the
+// camera's shutters are not exact, so colours from both exposures would not fit each other. What is well below white in
+// the brighter one stays as it is there: else a light's rim, a little beside its place in the darker one, had teeth.
 struct Mixer {
     float dark_gain;
     float bright_gain;
@@ -87,7 +88,8 @@ struct Mixer {
             const CellMix& cell = cells[static_cast<std::size_t>(x / 2)];
             const float p = std::min(static_cast<float>(dark[x]) * dark_gain * cell.raised, white);
             const float r = static_cast<float>(bright[x]) * bright_gain;
-            out[x] = static_cast<T>(static_cast<int>(p + cell.taken * (r - p) + 0.5f));
+            const float taken = std::max(cell.taken, clipping.beside_light(bright[x]));
+            out[x] = static_cast<T>(static_cast<int>(p + taken * (r - p) + 0.5f));
         }
     }
 
@@ -101,7 +103,7 @@ struct Mixer {
             const float p = static_cast<float>(dark[x]) * dark_gain;
             const float r = static_cast<float>(bright[x]) * bright_gain;
             const float raised = std::min(p * cell.raised, white);
-            const float still = raised + cell.taken * (r - raised);
+            const float still = raised + std::max(cell.taken, clipping.beside_light(bright[x])) * (r - raised);
             const float mixed = p + cell.moved * (r - p);
             const float lit =
                 cell.lamp * std::max(row.share[x] * (2.0f / 128) - 1, 0.0f) * std::max(row.light[x] - mixed, 0.0f);

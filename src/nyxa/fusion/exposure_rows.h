@@ -43,6 +43,9 @@ public:
         return std::max(weight * (1.0f / 128), std::clamp(std::max(below, differs), 0.0f, 1.0f));
     }
 
+    // 1 where the sample is too dark to belong to a light that clips its neighbours.
+    float beside_light(float sample) const { return std::clamp((0.65f - sample / clipped_) / 0.2f, 0.0f, 1.0f); }
+
     // Samples up to here are right, whatever the weights say.
     float right_up_to() const { return 0.76f * clipped_; }
 

@@ -9,6 +9,7 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/fusion/bracket.h"
 #include "nyxa/fusion/clipped_colours.h"
+#include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/tone/single_raw_hdr.h"
 
 namespace nyxe {
@@ -218,6 +219,24 @@ TEST(LinearFusion, ExposuresOfDifferentLightMixWithoutFalseColours) {
             EXPECT_NEAR(b / g, 0.85 / 0.75, 0.1) << flicker << " at " << x;
         }
     }
+}
+
+// A bird's white wing before a grey sky, which lies two samples further in the darker exposure: the sky stays as it is
+// up to the rim, or that has teeth as large as Bayer cells.
+TEST(LinearFusion, SkyBesideAWhiteWingHasNoTeeth) {
+    constexpr int kWhite = 16383, kSky = 2000, kDimmer = 4;
+    cv::Mat bright(96, 128, CV_16UC1), dark(bright.size(), CV_16UC1), mixed(bright.size(), CV_32SC1);
+    const auto wing = [](int x, int y) { return 3 * x + y < 200; };
+    for (int y = 0; y < bright.rows; ++y)
+        for (int x = 0; x < bright.cols; ++x) {
+            bright.at<std::uint16_t>(y, x) = wing(x, y) ? kWhite : kSky;
+            dark.at<std::uint16_t>(y, x) = (wing(x - 2, y) ? 2 * kWhite : kSky) / kDimmer;
+        }
+    blend_exposures({dark, kDimmer, 14}, {bright, 1, 14}, cv::Mat::zeros(24, 32, CV_8UC1), {}, ZBP_RGGB, mixed);
+    int teeth = 0;
+    for (int y = 0; y < bright.rows; ++y)
+        for (int x = 0; x < bright.cols; ++x) teeth += !wing(x, y) && mixed.at<std::int32_t>(y, x) > 1.2 * kSky;
+    EXPECT_EQ(teeth, 0);
 }
 
 // A pharmacy's cross clips in green alone.
