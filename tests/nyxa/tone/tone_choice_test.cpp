@@ -68,5 +68,16 @@ TEST(ToneChoice, OnlyCloseFacesDecide) {
     EXPECT_GT(offset(true, 0.2f), offset(false, 0) + 0.2f);
 }
 
+// Who passes in white does not darken a dark street.
+TEST(ToneChoice, ABrightMinorityTakesNothingFromTheDark) {
+    SceneLight light = {cv::Mat(20, 20, CV_8UC1, cv::Scalar(15))};
+    light.total_gain = 16;
+    const float dark = choose_tone(light, {}).hdr_bit_offset;
+    light.thumbnail.colRange(0, 6).setTo(150);
+    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.05f);
+    light.thumbnail.setTo(150); // a bright scene stays as it is
+    EXPECT_LT(choose_tone(light, {}).hdr_bit_offset, dark - 0.7f);
+}
+
 } // namespace
 } // namespace nyxe
