@@ -205,6 +205,24 @@ TEST(HiddenLights, AreCompletedFromWhatShows) {
     EXPECT_FALSE(complete_light(reference, own, window));
 }
 
+// A lamp that clips even in the darker exposure, where somebody hides half of it. On its edge only green clips in the
+// brighter one.
+TEST(HiddenLights, WhiteLampsStayWhite) {
+    constexpr float kDarkerWhite = 4;
+    const cv::Rect lamp(10, 10, 30, 20), passer(25, 0, 20, 40);
+    const cv::Scalar dark(0.05, 0.05, 0.05, 0.05), edge(0.6, 1, 1, 0.7);
+    cv::Mat reference(40, 60, CV_32FC4, dark), own = cv::Mat::zeros(reference.size(), CV_8UC1);
+    cv::Mat darker(reference.size(), CV_32FC4, dark);
+    own(lamp) = 255;
+    reference(lamp) = edge;
+    reference(lamp - cv::Size(4, 4) + cv::Point(2, 2)) = cv::Scalar::all(1);
+    darker(lamp) = cv::Scalar::all(kDarkerWhite);
+    darker(passer) = dark;
+    complete_light(reference, own, darker);
+    for (int y = lamp.y; y < lamp.br().y; ++y)
+        EXPECT_GE(darker.at<cv::Vec4f>(y, lamp.br().x - 1)[1], 1) << y; // less green would be pink
+}
+
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {
     const cv::Mat flat(40, 40, CV_8UC1, cv::Scalar(90));
     const GuidedModel even = fit_guided_model(flat, cv::Mat(40, 40, CV_8UC1, cv::Scalar(64)), 8, 1);

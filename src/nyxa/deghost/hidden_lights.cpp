@@ -99,7 +99,8 @@ LightCells compare_cells(const cv::Mat& reference, const cv::Mat& own, const cv:
     return cells;
 }
 
-// As far as the reference does not clip, it tells how much of its light a cell shows: less on the light's edge.
+// As far as the reference does not clip, it tells how much of its light a cell shows: less on the light's edge. What it
+// clips is white at least, or the edges of lamps that clip in both exposures would lack green.
 void fit_to_reference(const cv::Mat& reference, const cv::Mat& hidden, cv::Mat& darker) {
     for (int y = 0; y < darker.rows; ++y)
         for (int x = 0; x < darker.cols; ++x) {
@@ -112,7 +113,10 @@ void fit_to_reference(const cv::Mat& reference, const cv::Mat& hidden, cv::Mat& 
                 known += seen[i];
                 filled += light[i];
             }
-            if (known < filled) light *= known / filled;
+            if (known >= filled) continue;
+            light *= known / filled;
+            for (int i = 0; i < 4; ++i)
+                if (seen[i] >= kClippedLight) light[i] = std::max(light[i], seen[i]);
         }
 }
 
