@@ -31,7 +31,8 @@ if(NYXE_FUZZ)
     add_compile_options(-fsanitize=fuzzer-no-link)
 endif()
 if(NYXE_SANITIZE)
-    add_compile_options(-fsanitize=${NYXE_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
+    # Reports need functions and lines alone: a fifth of the compile time goes into the rest of what a debugger wants.
+    add_compile_options(-fsanitize=${NYXE_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all -g1)
     add_link_options(-fsanitize=${NYXE_SANITIZE})
 endif()
 
