@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include <opencv2/imgproc.hpp>
@@ -114,29 +115,41 @@ void keep_clearest(cv::Mat& details) {
     details.setTo(0, size < std::max(kClearest * largest, kNoNoise));
 }
 
+// The median of an image, roughly: every few pixels tell it.
+float usual(const cv::Mat_<float>& image) {
+    constexpr int kStep = 7;
+    std::vector<float> values;
+    for (int y = 0; y < image.rows; ++y)
+        for (int x = y % kStep; x < image.cols; x += kStep) values.push_back(image(y, x));
+    return median(values);
+}
+
 } // namespace
 
-cv::Mat ShiftSearch::spectrum(const cv::Mat& picture, double roll, Details details) const {
+// What stands out from its surroundings. Each part of the picture counts by its size: else a lamp that someone carries
+// by would outshine all that stands.
+cv::Mat ShiftSearch::details(const cv::Mat& picture, Details which) const {
     cv::Mat image;
     cv::remap(picture, image, from_x_, from_y_, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-    if (roll != 0) {
-        const cv::Mat back = cv::getRotationMatrix2D(plane_.to_pixels(cv::Point2d()), -roll * 180 / CV_PI, 1);
-        cv::warpAffine(image.clone(), image, back, image.size(), cv::INTER_LINEAR | cv::WARP_INVERSE_MAP,
-                       cv::BORDER_REPLICATE);
-    }
     const auto around = [](const cv::Mat& values) {
         cv::Mat mean;
         cv::GaussianBlur(values, mean, {}, kDetail, kDetail, cv::BORDER_REPLICATE);
         return mean;
     };
-    cv::Mat result = image - around(image);
-    if (details == Details::kClearest) keep_clearest(result);
-    // Each part of the picture counts by its size. Else a lamp that someone carries by would outshine all that stands.
-    cv::Mat strength = around(result.mul(result));
-    std::vector<float> strengths(strength.begin<float>(), strength.end<float>());
-    cv::sqrt(strength + std::max(median(strengths), 1e-6f), strength);
-    result = result.mul(window_) / strength;
-    cv::dft(result, result, cv::DFT_COMPLEX_OUTPUT);
+    image -= around(image);
+    if (which == Details::kClearest) keep_clearest(image);
+    cv::Mat strength = around(image.mul(image));
+    cv::sqrt(strength + std::max(usual(strength), 1e-6f), strength);
+    return image / strength;
+}
+
+cv::Mat ShiftSearch::spectrum(const cv::Mat& details, double roll) const {
+    cv::Mat result = details;
+    if (roll != 0) {
+        const cv::Mat back = cv::getRotationMatrix2D(plane_.to_pixels(cv::Point2d()), -roll * 180 / CV_PI, 1);
+        cv::warpAffine(details, result, back, details.size(), cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+    }
+    cv::dft(result.mul(window_), result, cv::DFT_COMPLEX_OUTPUT);
     return result;
 }
 
@@ -153,11 +166,11 @@ ShiftSearch::ShiftSearch(const NoisePyramid& reference)
         }
     cv::createHanningWindow(window_, from_x_.size(), CV_32FC1);
     cv::sqrt(window_, window_);
-    spectrum_ = spectrum(reference_);
+    spectrum_ = spectrum(details(reference_), 0);
 }
 
-ShiftSearch::Match ShiftSearch::match(const cv::Mat& frame, double roll) const {
-    return compare(spectrum(frame, roll), spectrum_, roll);
+ShiftSearch::Match ShiftSearch::match(const cv::Mat& details, double roll) const {
+    return compare(spectrum(details, roll), spectrum_, roll);
 }
 
 ShiftSearch::Match ShiftSearch::compare(const cv::Mat& frame, const cv::Mat& reference, double roll) {
@@ -165,10 +178,13 @@ ShiftSearch::Match ShiftSearch::compare(const cv::Mat& frame, const cv::Mat& ref
     cv::mulSpectrums(frame, reference, products, 0, true);
     // Every frequency counts alike, or one long edge would outvote all that tells where along it the picture lies. Only
     // those that are lost in noise count less.
-    std::vector<float> strengths;
-    for (const cv::Vec2f& value : products) strengths.push_back(std::hypot(value[0], value[1]));
-    const float noise = std::max(kNoise * median(strengths), 1e-6f);
-    for (cv::Vec2f& value : products) value *= 1 / (std::hypot(value[0], value[1]) + noise);
+    cv::Mat_<float> strengths(products.size());
+    const std::span values(products[0], products.total());
+    std::ranges::transform(values, strengths[0],
+                           [](const cv::Vec2f& value) { return std::sqrt(value[0] * value[0] + value[1] * value[1]); });
+    const float noise = std::max(kNoise * usual(strengths), 1e-6f);
+    std::ranges::transform(values, std::span(strengths[0], values.size()), values.begin(),
+                           [&](const cv::Vec2f& value, float strength) { return value * (1 / (strength + noise)); });
     cv::Mat_<float> scores;
     cv::idft(products, scores, cv::DFT_REAL_OUTPUT);
     scores *= std::sqrt(static_cast<double>(scores.total())) / std::max(cv::norm(scores), 1e-6);
@@ -178,18 +194,18 @@ ShiftSearch::Match ShiftSearch::compare(const cv::Mat& frame, const cv::Mat& ref
 }
 
 // A picture that is turned matches in pieces, at a different shift each: none of them stands out much.
-ShiftSearch::Match ShiftSearch::best_match(const cv::Mat& frame) const {
+ShiftSearch::Match ShiftSearch::best_match(const cv::Mat& details) const {
     constexpr double kUpright = 20; // times the typical score
     constexpr double kStep = 0.03;  // radians: half as far from the right roll, a picture still matches well
     constexpr int kMostSteps = 3;
-    Match best = match(frame, 0);
+    Match best = match(details, 0);
     if (best.highest >= kUpright) return best;
-    const Match left = match(frame, -kStep), right = match(frame, kStep);
+    const Match left = match(details, -kStep), right = match(details, kStep);
     const Match& first = left.highest > right.highest ? left : right;
     if (first.highest <= best.highest) return best;
     best = first;
     for (int step = 2; step <= kMostSteps; ++step) {
-        const Match next = match(frame, first.roll * step);
+        const Match next = match(details, first.roll * step);
         if (next.highest <= best.highest) break;
         best = next;
     }
@@ -197,10 +213,10 @@ ShiftSearch::Match ShiftSearch::best_match(const cv::Mat& frame) const {
 }
 
 Ways ShiftSearch::find(const NoisePyramid& frame) const {
-    Match match = best_match(frame.back());
+    Match match = best_match(details(frame.back()));
     if (match.highest < kSure) {
-        Match lights =
-            compare(spectrum(frame.back(), 0, Details::kClearest), spectrum(reference_, 0, Details::kClearest), 0);
+        const auto clearest = [&](const cv::Mat& picture) { return spectrum(details(picture, Details::kClearest), 0); };
+        Match lights = compare(clearest(frame.back()), clearest(reference_), 0);
         if (lights.highest > match.highest) match = std::move(lights);
     }
     std::vector<Homography> maps; // between images of the coarsest level

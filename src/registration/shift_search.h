@@ -19,16 +19,17 @@ public:
 
 private:
     enum class Details { kAll, kClearest };
-    cv::Mat spectrum(const cv::Mat& image, double roll = 0, Details details = Details::kAll) const;
+    cv::Mat details(const cv::Mat& picture, Details which = Details::kAll) const;
+    cv::Mat spectrum(const cv::Mat& details, double roll) const;
 
     struct Match {
         double roll; // of the frame against the reference, in radians
         double highest;
         cv::Mat_<float> scores; // of each shift, as a multiple of the typical score
     };
-    Match match(const cv::Mat& frame, double roll) const;
+    Match match(const cv::Mat& details, double roll) const;
     static Match compare(const cv::Mat& frame, const cv::Mat& reference, double roll); // of their spectra
-    Match best_match(const cv::Mat& frame) const;
+    Match best_match(const cv::Mat& details) const;
 
     UnitPlane full_, plane_; // of level 0 and of the coarsest one
     // When the camera turns, the border of the picture shifts further than its middle. Seen as on the inside of a
