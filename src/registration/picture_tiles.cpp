@@ -160,7 +160,7 @@ std::vector<int> tile_starts(int pixels) {
 } // namespace
 
 NoisePyramid noise_pyramid(const cv::Mat& image) {
-    constexpr int kCoarsest = 300; // pixels at most
+    constexpr int kCoarsest = 200; // pixels at most
     NoisePyramid pyramid = {image};
     while (std::max(pyramid.back().cols, pyramid.back().rows) > kCoarsest) pyramid.push_back(halved(pyramid.back()));
     return pyramid;
@@ -192,7 +192,7 @@ PictureTile PictureTiles::compare(int level, const cv::Mat& frame, const Homogra
                                   cv::Point2d shift, const cv::Mat& passing) const {
     const View<const float> image = view_of<const float>(reference_[static_cast<std::size_t>(level)]);
     const View<const float> other = view_of<const float>(frame);
-    const int coarser = levels() - 1 - level;
+    const int coarser = overview_level(reference_) - level;
     const bool some_pass = !passing.empty();
     const auto passes = [&](int x, int y) {
         if (!some_pass) return false;

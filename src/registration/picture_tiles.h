@@ -12,10 +12,20 @@
 namespace nyxe::registration {
 
 // Brightness in units of its noise: CV_32FC1 images, each half the size of the one before, whose noise has a variance
-// of 1 all over. The last one is about 200 pixels long.
+// of 1 all over. The last one is about 100 pixels long: in the darkest scenes, nothing finer shows more than noise.
 using NoisePyramid = std::vector<cv::Mat>;
 
 NoisePyramid noise_pyramid(const cv::Mat& image);
+
+// The level on which people who pass can be told from what stands still.
+inline int overview_level(const NoisePyramid& pyramid) {
+    constexpr int kEnough = 150; // pixels
+    const int last = static_cast<int>(pyramid.size()) - 1;
+    return last > 0 && std::max(pyramid.back().cols, pyramid.back().rows) < kEnough ? last - 1 : last;
+}
+inline const cv::Mat& overview(const NoisePyramid& pyramid) {
+    return pyramid[static_cast<std::size_t>(overview_level(pyramid))];
+}
 
 // The pixel of level 0 that the middle of pixel `p` of a level covers, and back.
 inline cv::Point2d from_level(cv::Point2d p, int level) {

@@ -154,8 +154,8 @@ cv::Mat ShiftSearch::spectrum(const cv::Mat& details, double roll) const {
 }
 
 ShiftSearch::ShiftSearch(const NoisePyramid& reference)
-    : full_(reference[0].size()), plane_(reference.back().size()), from_x_(reference.back().size(), CV_32FC1),
-      from_y_(from_x_.size(), CV_32FC1), reference_(reference.back()) {
+    : full_(reference[0].size()), plane_(overview(reference).size()), from_x_(overview(reference).size(), CV_32FC1),
+      from_y_(from_x_.size(), CV_32FC1), reference_(overview(reference)) {
     for (int y = 0; y < from_x_.rows; ++y)
         for (int x = 0; x < from_x_.cols; ++x) {
             const cv::Point2d on_sphere = plane_.from_pixels(cv::Point2d(x, y)) / kFocalLength;
@@ -197,12 +197,13 @@ ShiftSearch::Match ShiftSearch::compare(const cv::Mat& frame, const cv::Mat& ref
 ShiftSearch::Match ShiftSearch::best_match(const cv::Mat& details) const {
     constexpr double kUpright = 20; // times the typical score
     constexpr double kStep = 0.03;  // radians: half as far from the right roll, a picture still matches well
+    constexpr double kChance = 1;   // the most that noise adds to one of several scores
     constexpr int kMostSteps = 3;
     Match best = match(details, 0);
     if (best.highest >= kUpright) return best;
     const Match left = match(details, -kStep), right = match(details, kStep);
     const Match& first = left.highest > right.highest ? left : right;
-    if (first.highest <= best.highest) return best;
+    if (first.highest <= best.highest + kChance) return best;
     best = first;
     for (int step = 2; step <= kMostSteps; ++step) {
         const Match next = match(details, first.roll * step);
@@ -213,19 +214,20 @@ ShiftSearch::Match ShiftSearch::best_match(const cv::Mat& details) const {
 }
 
 Ways ShiftSearch::find(const NoisePyramid& frame) const {
-    Match match = best_match(details(frame.back()));
+    const cv::Mat& picture = overview(frame);
+    Match match = best_match(details(picture));
     if (match.highest < kSure) {
-        const auto clearest = [&](const cv::Mat& picture) { return spectrum(details(picture, Details::kClearest), 0); };
-        Match lights = compare(clearest(frame.back()), clearest(reference_), 0);
+        const auto clearest = [&](const cv::Mat& image) { return spectrum(details(image, Details::kClearest), 0); };
+        Match lights = compare(clearest(picture), clearest(reference_), 0);
         if (lights.highest > match.highest) match = std::move(lights);
     }
-    std::vector<Homography> maps; // between images of the coarsest level
+    std::vector<Homography> maps; // on the overview
     const double c = std::cos(match.roll), s = std::sin(match.roll);
     for (const cv::Point2d& shift : Scores(match.scores).shifts_that_stand_out()) {
         const cv::Point2d turned(c * shift.x - s * shift.y, s * shift.x + c * shift.y);
         maps.push_back(plane_.to_pixels(turned_camera(turned / plane_.unit(), match.roll)));
     }
-    Ways ways = compare_ways(reference_, frame.back(), maps);
+    Ways ways = compare_ways(reference_, picture, maps);
     for (Way& way : ways) way.map = full_.to_pixels(plane_.from_pixels(way.map));
     return ways;
 }

@@ -31,12 +31,12 @@ private:
     static Match compare(const cv::Mat& frame, const cv::Mat& reference, double roll); // of their spectra
     Match best_match(const cv::Mat& details) const;
 
-    UnitPlane full_, plane_; // of level 0 and of the coarsest one
+    UnitPlane full_, plane_; // of level 0 and of the overview
     // When the camera turns, the border of the picture shifts further than its middle. Seen as on the inside of a
     // sphere, all of it shifts nearly alike. These tell where the picture shows what the sphere does.
     cv::Mat from_x_, from_y_;
     cv::Mat window_;
-    cv::Mat reference_, spectrum_; // the coarsest level of it
+    cv::Mat reference_, spectrum_; // the overview
 };
 
 } // namespace nyxe::registration

@@ -32,8 +32,10 @@ TileRegistration::TileRegistration(NoisePyramid reference) : tiles_(std::move(re
 std::vector<TileRegistration::Clue> TileRegistration::look(int finest, const NoisePyramid& frame, const Motion& motion,
                                                            const cv::Mat& passing) const {
     const Homography map = tiles_.plane().to_pixels(motion);
+    // Those who pass can't be told apart on levels that are coarser than the overview.
+    const int coarsest = passing.empty() ? tiles_.levels() - 1 : overview_level(pictures());
     std::vector<Clue> clues;
-    for (int level = finest; level < tiles_.levels(); ++level) {
+    for (int level = finest; level <= coarsest; ++level) {
         const std::vector<PictureTile> tiles =
             tiles_.compare_all(level, frame[static_cast<std::size_t>(level)], map, passing);
         const double usual = usual_misfit(tiles);
@@ -51,7 +53,7 @@ std::vector<TileRegistration::Clue> TileRegistration::look(int finest, const Noi
 // The camera turns, and it does not go far from the start.
 MotionEquations TileRegistration::expect(const Motion& motion, const Motion& start) const {
     MotionEquations equations(1, Freedom::kRigid, turned_camera(motion));
-    const double error = (1 << (tiles_.levels() - 1)) / tiles_.plane().unit();
+    const double error = (1 << overview_level(pictures())) / tiles_.plane().unit();
     for (const Motion& shift : {Motion(0, 0, 1, 0, 0, 0, 0, 0), Motion(0, 0, 0, 0, 0, 1, 0, 0)})
         equations.add(shift, shift.dot(start), 1 / (error * error));
     return equations;
@@ -93,9 +95,9 @@ std::optional<TileRegistration::Found> TileRegistration::refine(const NoisePyram
     const Motion begun = plane.from_pixels(start.camera);
     Found found = {start.camera, 0};
     Motion motion = begun;
-    for (int level = tiles_.levels() - 1; level >= finest; --level) {
-        const Homography coarse = enlarged(plane.to_pixels(motion), 1.0 / (1 << (tiles_.levels() - 1)));
-        const cv::Mat left_out = passing(pictures().back(), frame.back(), coarse, start.others);
+    for (int level = overview_level(frame); level >= finest; --level) {
+        const Homography coarse = enlarged(plane.to_pixels(motion), 1.0 / (1 << overview_level(frame)));
+        const cv::Mat left_out = passing(overview(pictures()), overview(frame), coarse, start.others);
         if (!left_out.empty()) found.passing = cv::countNonZero(left_out) / static_cast<double>(left_out.total());
         for (int step = 0; step < kMostSteps; ++step) {
             const Motion before = motion;

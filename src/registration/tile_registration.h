@@ -53,7 +53,7 @@ public:
         double error;       // that is typical of it, in pixels at the corners
         double passing = 0; // the share of the picture that goes another way
     };
-    // Improves what is known to about a pixel of the coarsest level. Nothing when the frame shows no scene that lies
+    // Improves what is known to about a pixel of the overview. Nothing when the frame shows no scene that lies
     // there. Several frames may be refined at once. Levels before `finest` are not looked at.
     std::optional<Found> refine(const NoisePyramid& frame, const Start& start, int finest = 0) const;
 

@@ -13,8 +13,8 @@ namespace nyxe::registration {
 
 // Where a frame lies, as far as it is known before anything is measured exactly.
 struct Start {
-    Homography camera = kIdentity; // between images of level 0, exact to about a pixel of the coarsest level
-    cv::Mat others; // CV_32FC1, of the coarsest level: how little remains of each pixel's difference when it goes
+    Homography camera = kIdentity; // between images of level 0, exact to about a pixel of the overview
+    cv::Mat others; // CV_32FC1, of the overview: how little remains of each pixel's difference when it goes
                     // another way than the camera; empty when there is none
 };
 
@@ -28,12 +28,12 @@ struct Signs {
 // One of the motions that a frame shows.
 struct Way {
     Homography map;     // from the reference, as that of a start
-    cv::Mat difference; // CV_32FC1, of the coarsest level: what remains around each pixel when all goes this way
+    cv::Mat difference; // CV_32FC1, of the overview: what remains around each pixel when all goes this way
     Signs signs;
 };
 using Ways = std::vector<Way>;
 
-// `reference` and `frame` are of the coarsest level, on which the maps lead from one to the other. Leaves out those
+// `reference` and `frame` are of the overview, on which the maps lead from one to the other. Leaves out those
 // that explain next to nothing beside the others, and keeps the order.
 Ways compare_ways(const cv::Mat& reference, const cv::Mat& frame, const std::vector<Homography>& maps);
 
