@@ -139,8 +139,9 @@ kernel void Knl_judge_moves(global const uchar* reference, global const uchar* f
     gains[patch] = (others_around - own_around) / (own_around / (JUDGED * JUDGED) + LEAST_NOISE);
 }
 
-#define CHANCE 12.0f // a gain that noise may bring; counts half
-#define AROUND 2     // patches on each side that tell, too
+#define FITTED 5.0f // the gain that noise alone brings on average: patches settled where it matches
+#define CHANCE 8.0f // what it may bring beyond that; counts half
+#define AROUND 3    // patches on each side that tell, too
 
 // Where the patches' own moves gain no more than noise may bring, nothing moves but the camera.
 kernel void Knl_follow_camera(global const float* gains, Patches level, float8 camera, global float2* moves) {
@@ -149,14 +150,14 @@ kernel void Knl_follow_camera(global const float* gains, Patches level, float8 c
     const int patch = row * level.cols + column;
     const float own = gains[patch];
     // What moves close by tells little of what stands still.
-    const float most = fmax(own, 3.0f * CHANCE);
+    const float most = fmax(own, 4.5f * CHANCE);
     float sum = 0.0f, count = 0.0f;
     for (int y = max(row - AROUND, 0); y <= min(row + AROUND, level.rows - 1); ++y)
         for (int x = max(column - AROUND, 0); x <= min(column + AROUND, level.cols - 1); ++x) {
             sum += clamp(gains[y * level.cols + x], -most, most);
             count += 1.0f;
         }
-    const float gain = own == STILL ? 0.0f : fmax(sum / (count * CHANCE), 0.0f), sure = gain * gain * gain;
+    const float gain = own == STILL ? 0.0f : fmax((sum / count - FITTED) / CHANCE, 0.0f), sure = gain * gain * gain;
     const float2 move = camera_move(camera, level, column, row);
     moves[patch] = move + sure / (1.0f + sure) * (moves[patch] - move);
 }
