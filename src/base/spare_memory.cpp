@@ -59,8 +59,10 @@ private:
     bool map() {
         constexpr int kFlags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
         void* range = mmap(nullptr, kBytes, PROT_READ | PROT_WRITE, kFlags, -1, 0);
-        if (range != MAP_FAILED) start_ = static_cast<std::uint8_t*>(range);
-        return start_ != nullptr;
+        if (range == MAP_FAILED) return false;
+        madvise(range, kBytes, MADV_HUGEPAGE); // where there are large pages, new ones cost next to nothing
+        start_ = static_cast<std::uint8_t*>(range);
+        return true;
     }
 
     std::mutex lock_;
