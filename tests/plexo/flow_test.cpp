@@ -107,7 +107,7 @@ TEST_P(Flow, FollowsTexture) {
     const Errors theirs = compare(second_opinion, truth, where);
     std::printf("error in half-resolution pixels: mean %.3f, median %.3f, 95%% %.3f; OpenCV %.3f, %.3f, %.3f\n",
                 ours.mean, ours.median, ours.worst, theirs.mean, theirs.median, theirs.worst);
-    EXPECT_LT(ours.worst, 0.5);
+    EXPECT_LT(ours.worst, 0.11);
     EXPECT_LT(ours.mean, theirs.mean + 0.05);
 }
 
