@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "base/median.h"
+
 namespace nyxe::raw {
 
 namespace {
@@ -17,6 +19,31 @@ float share_kept(float own, float mixed, float doubt, float expected = 1) {
     constexpr float kNothing = 1e-9f; // without patches nothing is lost
     const float unsure = doubt + kNothing;
     return std::clamp((mixed + unsure * expected) / (std::max(own, 0.0f) + unsure), -1.0f, 1.0f);
+}
+
+constexpr int kFine = 3, kClear = 6; // periods a patch: faster waves hardly stand out from the noise
+
+template <class Body> void each_fine_wave(Body&& body) {
+    each_wave([&](int down, int across) {
+        const int periods = down + std::abs(across);
+        if (periods >= kFine && periods <= kClear) body(down, across);
+    });
+}
+
+float fine_structure(const WaveTable& products) {
+    float sum = 0;
+    each_fine_wave([&](int down, int across) { sum += fineness(down, across) * at(products, down, across); });
+    return sum;
+}
+
+// What noise alone makes of it: the standard deviation.
+float fine_noise() {
+    static const float noise = [] {
+        float squares = 0;
+        each_fine_wave([&](int down, int across) { squares += fineness(down, across) * fineness(down, across); });
+        return std::sqrt(squares / 12);
+    }();
+    return noise;
 }
 
 } // namespace
@@ -42,13 +69,28 @@ void BlurMeter::add(const PatchStack& patch, const ColourValues& variances) {
     const float share = 1 / std::max(strength, 1.0f);
     squares_ += share * share;
     const CommonWaves reference(patch, 0, variances);
-    reference.add_products(reference, share, products_[0]);
-    for (std::size_t i = 1; i < patch.size(); ++i)
-        reference.add_products(CommonWaves(patch, i, variances), share, products_[i]);
+    float own = 0, others = 0; // what the frames show by themselves, however they lie on each other
+    for (std::size_t i = 0; i < patch.size(); ++i) {
+        const CommonWaves waves(patch, i, variances);
+        reference.add_products(waves, share, products_[i]);
+        WaveTable strengths{};
+        waves.add_products(waves, 1, strengths);
+        (i == 0 ? own : others) += fine_structure(strengths);
+    }
+    // Judged by all frames together: where one shows structure by chance, the others would seem to lack it.
+    constexpr float kSure = 3; // times what noise makes of it
+    const auto count = static_cast<float>(patch.size());
+    const float mean = (own + others) / count;
+    if (mean > kSure * fine_noise() / std::sqrt(count)) {
+        own_.push_back(own / mean);
+        others_.push_back(others / (mean * (count - 1)));
+    }
 }
 
 void BlurMeter::add(const BlurMeter& other) {
     squares_ += other.squares_;
+    own_.insert(own_.end(), other.own_.begin(), other.own_.end());
+    others_.insert(others_.end(), other.others_.begin(), other.others_.end());
     for (std::size_t i = 0; i < products_.size(); ++i)
         each_wave(
             [&](int down, int across) { at(products_[i], down, across) += at(other.products_[i], down, across); });
@@ -59,19 +101,17 @@ float BlurMeter::error(double squares) const {
     return static_cast<float>(std::sqrt(static_cast<double>(squares_) * squares / 12));
 }
 
+// Few patches in the dark know little. The error of a median follows from the middle half of the values.
 float BlurMeter::kept() const {
-    constexpr int kFine = 3, kClear = 6; // periods a patch: faster waves hardly stand out from the noise
-    const float others = static_cast<float>(products_.size()) - 1;
-    float own = 0, mixed = 0, squares = 0;
-    each_wave([&](int down, int across) {
-        const int periods = down + std::abs(across);
-        if (periods < kFine || periods > kClear) return;
-        const float weight = fineness(down, across);
-        own += weight * at(products_[0], down, across);
-        for (std::size_t i = 1; i < products_.size(); ++i) mixed += weight * at(products_[i], down, across) / others;
-        squares += weight * weight;
-    });
-    return share_kept(own, mixed, error(squares));
+    constexpr float kSurely = 0.7f, kError = 0.93f;
+    constexpr std::size_t kFewest = 20;
+    if (own_.size() < kFewest) return 1;
+    std::vector<float> own = own_, others = others_;
+    const float sharpest = std::max(median(own), 0.1f);
+    const float spread =
+        std::hypot(quantile(own, 0.75) - quantile(own, 0.25), quantile(others, 0.75) - quantile(others, 0.25));
+    const float error = kError * spread / std::sqrt(static_cast<float>(own.size()));
+    return std::sqrt(std::max(median(others) + kSurely * error, 0.0f) / sharpest);
 }
 
 WaveTable BlurMeter::shown(std::size_t frame) const {

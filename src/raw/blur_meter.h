@@ -34,6 +34,8 @@ private:
 
     std::vector<WaveTable> products_{}; // with the sharp frame's waves
     float squares_ = 0;                 // of the patches' shares
+    // Shares of what all frames show of a patch on average, where there is something to lose.
+    std::vector<float> own_, others_;
 };
 
 } // namespace nyxe::raw

@@ -1,218 +1,117 @@
 #include "raw/blurred_burst.h"
 
 #include <algorithm>
-#include <iterator>
-#include <limits>
+#include <cmath>
 
-#include "base/lanes.h"
+#include "base/parallel.h"
 
 namespace nyxe::raw {
 
 namespace {
 
-constexpr int kHalf = kWaves / 2;
-constexpr float kCells = kWaves * kWaves;
+constexpr int kStep = kWaves / 2;
 
-// The fastest waves go with those beside them.
-void set_filter(WaveFilter& filter, const WaveTable& shares) {
-    for (int down = 0; down <= kHalf; ++down)
-        for (int across = 0; across <= kHalf; ++across) {
-            const std::array<float, kWaves>& row = shares[static_cast<std::size_t>(std::min(down, kHalf - 1))];
-            const auto x = static_cast<std::size_t>(std::min(across, kHalf - 1));
-            filter.set(down, across, row[kHalf + x], row[kHalf - x]);
-        }
+// Of the patches, which overlap by half.
+cv::Size count_patches(const BurstPart& part) {
+    return {part.frames[0].width() / 2 / kStep - 1, part.frames[0].height() / 2 / kStep - 1};
+}
+
+void load(const BurstPart& part, const cv::Point& corner, PatchStack& patch) {
+    for (std::size_t i = 0; i < patch.size(); ++i) {
+        const BurstPart::Motion motion = i > 0 && part.motion ? part.motion(i, corner) : BurstPart::Motion();
+        const cv::Point at = 2 * (corner + motion.cells);
+        for (int colour = 0; colour < 4; ++colour)
+            patch.load(i, static_cast<std::size_t>(colour), [&](int x, int y) {
+                return part.frames[i].row(at.y + 2 * y + colour / 2)[at.x + 2 * x + colour % 2];
+            });
+        if (motion.rest != cv::Point2f()) patch.shift(i, motion.rest.x, motion.rest.y);
+    }
+}
+
+// How much the patches of one direction count together, by cell: at the border no other one helps.
+float counted(int cell, int cells) {
+    const int inside = std::min(cell, cells - 1 - cell);
+    return inside < kStep ? patch_shares()[static_cast<std::size_t>(inside)] : 1;
 }
 
 } // namespace
 
-BurstBlur::BurstBlur(const BlurMeter& meter, float careful) : kept(meter.kept()), frames(meter.frames()) {
-    const std::size_t count = frames.size();
-    const float part = 1 / static_cast<float>(count);
-    std::vector<WaveTable> shown(1);
-    for (auto& row : shown[0]) row.fill(1); // the reference shows all of itself
-    for (std::size_t i = 1; i < count; ++i) shown.push_back(meter.shown(i));
-    WaveTable sums{}, squares{};
-    for (const WaveTable& own : shown)
-        for (std::size_t down = 0; down < kHalf; ++down)
-            for (std::size_t i = 1; i < kWaves; ++i) {
-                sums[down][i] += own[down][i];
-                squares[down][i] += own[down][i] * own[down][i];
-            }
-    // The best estimate of the reference from frames that show a part of it: they count by what they show.
-    for (std::size_t frame = 0; frame < count; ++frame) {
-        WaveTable taken{}, given{};
-        for (std::size_t down = 0; down < kHalf; ++down)
-            for (std::size_t i = 1; i < kWaves; ++i) {
-                taken[down][i] = shown[frame][down][i] / squares[down][i];
-                given[down][i] = shown[frame][down][i] * taken[down][i];
-            }
-        set_filter(frames[frame].shown, shown[frame]);
-        set_filter(frames[frame].taken, taken);
-        set_filter(frames[frame].given, given);
-    }
-    for (std::size_t down = 0; down < kHalf; ++down)
-        for (std::size_t i = 1; i < kWaves; ++i) {
-            const float lost = 1 - sums[down][i] * part;
-            waves[down][i] = {careful * lost * lost, part, 1 / squares[down][i],
-                              part * sums[down][i] / squares[down][i]};
-        }
-}
-
-namespace {
-
-// One value for waves that run down (by row) and across (by lane) by so many periods, whichever way. The fastest ones
-// go with those beside them.
-struct WaveValues {
-    Lanes8 rows[kHalf]{};
-
-    // For the waves of one row of a patch, from its first or its middle column on.
-    Lanes8 of(int row, int column) const {
-        const Lanes8 values = rows[row == kHalf ? kHalf - 1 : row % kHalf];
-        return column == 0 ? values : __builtin_shufflevector(values, values, 7, 1, 2, 3, 4, 5, 6, 7);
-    }
-};
-
-// The sum of each value and its neighbours, which count less.
-WaveValues spread(const WaveValues& from) {
-    constexpr Lanes8 kNone{};
-    WaveValues to;
-    for (int y = 0; y < kHalf; ++y) {
-        Lanes8 sum = 2 * from.rows[y];
-        if (y > 0) sum += from.rows[y - 1];
-        if (y + 1 < kHalf) sum += from.rows[y + 1];
-        to.rows[y] = 2 * sum + __builtin_shufflevector(kNone, sum, 7, 8, 9, 10, 11, 12, 13, 14) +
-                     __builtin_shufflevector(sum, kNone, 1, 2, 3, 4, 5, 6, 7, 8);
-    }
-    return to;
-}
-
-void add_squares(const Waves& waves, float factor, WaveValues& to) {
-    constexpr Lanes8 kButFastest = {0, 1, 1, 1, 1, 1, 1, 1};
-    for (int y = 0; y < kWaves; ++y) {
-        if (y == kHalf) continue;
-        const Lanes8 even = load_lanes(waves.values[y]), odd = load_lanes(waves.values[y] + kHalf);
-        to.rows[y % kHalf] += factor * (even * even + kButFastest * odd * odd);
-    }
-}
-
-// What squares of 1 would add up to, with those of their neighbours.
-const WaveValues& all_squares() {
-    static const WaveValues sums = [] {
-        Waves ones;
-        for (auto& row : ones.values) std::fill(std::begin(row), std::end(row), 1.0f);
-        WaveValues squares;
-        add_squares(ones, 4, squares);
-        return spread(squares);
-    }();
-    return sums;
-}
-
-// How far each wave of a frame can be trusted: less where it departs from what the frame would show if only the hand
-// had moved.
-WaveValues trust_in(const PatchStack& patch, std::size_t frame, const WaveFilter& shown, const ColourValues& variances,
-                    const PatchDoubts& doubts) {
-    constexpr float kMeanNoise = 2 * 1.52f / kCells; // variance of the difference of two means
-    WaveValues squares;
-    float known = doubts.frames[frame];
-    for (std::size_t colour = 0; colour < 4; ++colour) {
-        Waves rest = patch.waves(frame, colour);
-        shown.add(patch.waves(0, colour), -1, rest);
-        add_squares(rest, 1 / (kWhiteNoise * variances[colour]), squares);
-        const float step = patch.mean(frame, colour) - patch.mean(0, colour);
-        known = std::max(known, step * step / variances[colour] - 4 * kMeanNoise);
-    }
-    const float least = std::max(known - doubts.excused, 0.0f);
-    squares = spread(squares);
-    for (int y = 0; y < kHalf; ++y) {
-        const Lanes8 wrong = squares.rows[y] / all_squares().rows[y] - 2 - doubts.excused;
-        squares.rows[y] = 1 / (1 + doubts.strict * limited(wrong, least, std::numeric_limits<float>::infinity()));
-    }
-    return squares;
-}
-
-float mean(const WaveValues& values) {
-    Lanes8 sums{};
-    for (const Lanes8& row : values.rows) sums += row;
-    float sum = 0;
-    for (int i = 0; i < kHalf; ++i) sum += sums[i];
-    return sum / (kHalf * kHalf);
-}
-
-// How far the merge of one patch departs from the plain mean, by waves, and the noise that is left.
-struct Care {
-    WaveFilter filter;
-    float noise = 0;
-};
-
-Care care_for(const PatchStack& patch, const BurstBlur& blur, const ColourValues& variances) {
-    constexpr float kChance = 0.05f; // of the noise: less may be noise
-    const CommonWaves reference(patch, 0, variances);
-    WaveTable products{};
-    reference.add_products(reference, 1, products);
-    const WaveTable texture = with_neighbours(products, [](int, int) { return 1.0f; });
-    Care care;
-    std::array<std::array<float, kWaves>, kHalf> shares{};
-    for (std::size_t down = 0; down < kHalf; ++down)
-        for (std::size_t column = 1; column < kWaves; ++column) {
-            const BurstBlur::Wave& wave = blur.waves[down][column];
-            const float sure = wave.lost * std::max(texture[down][column] - kChance, 0.0f);
-            const float apart = wave.plain + wave.careful - 2 * wave.common; // noise of the difference
-            // What leaves the least error of lost structure and noise together.
-            const float share = std::max(sure - (wave.common - wave.plain), 0.0f) / (sure + apart + 1e-6f);
-            shares[down][column] = share;
-            care.noise += wave.plain + 2 * share * (wave.common - wave.plain) + share * share * apart;
-        }
-    care.noise /= kHalf * (kWaves - 1);
-    set_filter(care.filter, shares);
-    return care;
-}
-
-} // namespace
-
-float merge_patch(const PatchStack& patch, const BurstBlur& blur, const ColourValues& variances,
-                  const PatchDoubts& doubts, std::array<Waves, 4>& merged) {
-    const Care care = care_for(patch, blur, variances);
-    const auto count = static_cast<float>(patch.size());
-    // What the plain mean adds to the reference, and what frames do that count by what they show.
-    std::array<Waves, 4> plain{}, careful{};
-    ColourValues means;
-    for (std::size_t colour = 0; colour < 4; ++colour) means[colour] = patch.mean(0, colour);
-    float trusted = 0;
-    for (std::size_t i = 1; i < patch.size(); ++i) {
-        const BurstBlur::Frame& frame = blur.frames[i];
-        const WaveValues trust = trust_in(patch, i, frame.shown, variances, doubts);
-        const float trust_in_frame = mean(trust);
-        if (!(trust_in_frame > 0)) continue;
-        trusted += trust_in_frame / (count - 1);
-        for (std::size_t colour = 0; colour < 4; ++colour) {
-            const Waves &own = patch.waves(i, colour), &reference = patch.waves(0, colour);
-            Waves part{};
-            frame.taken.add(own, 1, part);
-            frame.given.add(reference, -1, part);
-            for (int y = 0; y < kWaves; ++y)
-                for (int x = 0; x < kWaves; x += kHalf) {
-                    const Lanes8 share = trust.of(y, x);
-                    const Lanes8 apart = load_lanes(own.values[y] + x) - load_lanes(reference.values[y] + x);
-                    add_lanes(share / count * apart, plain[colour].values[y] + x);
-                    add_lanes(share * load_lanes(part.values[y] + x), careful[colour].values[y] + x);
+BlurredBurst::BlurredBurst(const std::vector<BurstPart>& parts, cv::Size cells, const MergeCare& care)
+    : care_(care), noise_(cells.width, cells.height) {
+    constexpr double kEnough = 1024; // patches
+    constexpr int kGroups = 8;
+    int patches = 0;
+    for (const BurstPart& part : parts) patches += count_patches(part).area();
+    const int step = std::max(static_cast<int>(std::ceil(std::sqrt(patches / kEnough))), 1);
+    if (parts.empty()) return;
+    const std::size_t frames = parts[0].frames.size();
+    // Calls body(group, place, patch) for each of them, with as many frames.
+    const auto each_patch = [&](std::size_t shown, auto&& body) {
+        parallel_each(kGroups, [&](int group) {
+            PatchStack patch(shown);
+            int row = 0;
+            for (const BurstPart& part : parts) {
+                const cv::Size count = count_patches(part);
+                for (int y = 0; y < count.height; y += step) {
+                    if (row++ % kGroups != group) continue;
+                    for (int x = 0; x < count.width; x += step) {
+                        load(part, kStep * cv::Point(x, y), patch);
+                        body(static_cast<std::size_t>(group), part.corner + kStep * cv::Point(x, y), patch);
+                    }
                 }
-            means[colour] += trust.rows[0][0] / count * (patch.mean(i, colour) - patch.mean(0, colour));
-        }
-    }
-    const std::array<float, kWaves>& shares = patch_shares();
-    for (std::size_t colour = 0; colour < 4; ++colour) {
-        Waves waves = patch.waves(0, colour);
-        for (int y = 0; y < kWaves; ++y)
-            for (int x = 0; x < kWaves; ++x) {
-                waves.values[y][x] += plain[colour].values[y][x];
-                careful[colour].values[y][x] -= plain[colour].values[y][x];
             }
-        care.filter.add(careful[colour], 1, waves);
-        from_waves(waves, merged[colour]);
-        for (int y = 0; y < kWaves; ++y)
-            for (int x = 0; x < kWaves; ++x) merged[colour].values[y][x] += means[colour] * shares[y] * shares[x];
-    }
-    return trusted * care.noise + 1 - trusted;
+        });
+    };
+    std::vector<PatchNoise> noises(kGroups, noise_);
+    each_patch(1, [&](std::size_t group, const cv::Point& place, const PatchStack& alone) {
+        noises[group].learn(place.x, place.y, alone);
+    });
+    for (const PatchNoise& noise : noises) noise_.learn(noise);
+    noise_.settle();
+    std::vector<BlurMeter> meters(kGroups, BlurMeter(frames));
+    each_patch(frames, [&](std::size_t group, const cv::Point& place, const PatchStack& patch) {
+        const ColourValues variances = noise_.at(place.x, place.y, patch);
+        if (stood_still(patch, variances)) meters[group].add(patch, variances);
+    });
+    for (std::size_t i = 1; i < meters.size(); ++i) meters[0].add(meters[i]);
+    blur_ = BurstBlur(meters[0], care.detail);
+}
+
+BlurredBurst::Merged BlurredBurst::merge(const BurstPart& part) const {
+    const cv::Size count = count_patches(part);
+    const int width = 2 * kStep * (count.width + 1), height = 2 * kStep * (count.height + 1);
+    Merged merged = {cv::Mat::zeros(height, width, CV_32FC1),
+                     cv::Mat::zeros(count.height + 1, count.width + 1, CV_32FC1)};
+    const auto merge_row = [&](int row) {
+        PatchStack patch(part.frames.size());
+        std::array<Waves, 4> samples;
+        for (int col = 0; col < count.width; ++col) {
+            const cv::Point corner = kStep * cv::Point(col, row);
+            load(part, corner, patch);
+            const ColourValues variances = noise_.at(part.corner.x + corner.x, part.corner.y + corner.y, patch);
+            merged.noise({col, row, 2, 2}) += merge_patch(patch, blur_, variances, care_, samples) / 4;
+            for (int y = 0; y < 2 * kWaves; ++y) {
+                float* to = merged.samples.ptr<float>(2 * corner.y + y) + 2 * corner.x;
+                const auto &even = samples[y % 2 * 2].values[y / 2], &odd = samples[y % 2 * 2 + 1].values[y / 2];
+                for (int x = 0; x < kWaves; ++x) {
+                    to[2 * x] += even[x];
+                    to[2 * x + 1] += odd[x];
+                }
+            }
+        }
+    };
+    // Patches of every other row never overlap, so that the sums do not depend on which thread comes first.
+    constexpr int kForThread = 64; // patches
+    for (int parity = 0; parity < 2; ++parity)
+        parallel_ranges((count.height + 1 - parity) / 2, kForThread / count.width + 1, [&](int begin, int end) {
+            for (int i = begin; i < end; ++i) merge_row(2 * i + parity);
+        });
+    parallel_rows(height, width, [&](int y) {
+        float* row = merged.samples.ptr<float>(y);
+        const float down = counted(y / 2, height / 2);
+        for (int x = 0; x < width; ++x) row[x] /= down * counted(x / 2, width / 2);
+    });
+    return merged;
 }
 
 } // namespace nyxe::raw

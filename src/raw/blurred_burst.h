@@ -1,53 +1,53 @@
-// Merges a burst in which the hand moved while the shutter was open, patch by patch and wave by wave. A blurred frame
-// has lost waves along the way that the hand took and kept the others. So it helps with those that it still holds, and
-// where there is no texture to lose, with all of them.
+// A burst in which the hand moved while the shutter was open, as every merge on the processor takes it: patch by patch
+// and wave by wave.
 #pragma once
 
-#include <array>
 #include <cstddef>
+#include <cstdint>
+#include <functional>
 #include <vector>
 
-#include "raw/blur_meter.h"
+#include <opencv2/core.hpp>
+
+#include "base/view.h"
+#include "raw/patch_merge.h"
+#include "raw/patch_noise.h"
 
 namespace nyxe::raw {
 
-// How each frame of the burst is blurred beside the reference, and what follows for the merge.
-class BurstBlur {
+// What the frames show of a part of the picture, in steps of half a patch.
+struct BurstPart {
+    struct Motion {
+        cv::Point cells;
+        cv::Point2f rest; // less than a cell
+    };
+
+    std::vector<View<const std::int16_t>> frames; // samples above black; the sharpest frame first
+    cv::Point corner;                             // the cell of the picture where the part begins
+    // How far another frame shows the patch that begins at a cell of the part. Frames without lie on the first one.
+    std::function<Motion(std::size_t frame, const cv::Point& patch)> motion = {};
+};
+
+class BlurredBurst {
 public:
-    BurstBlur() = default;
+    // Looks at patches of these parts of a picture with so many cells.
+    BlurredBurst(const std::vector<BurstPart>& parts, cv::Size cells, const MergeCare& care);
 
-    // `careful` tells how much worse lost detail is than noise.
-    BurstBlur(const BlurMeter& meter, float careful);
+    // Whether the other frames lack fine structure beside the first one.
+    explicit operator bool() const { return blur_.kept < kSharp; }
 
-    struct Frame {
-        WaveFilter shown; // what of the reference the frame shows
-        WaveFilter taken; // how much of the frame the merge takes where there is texture
-        WaveFilter given; // and how much of the reference for it
+    struct Merged {
+        cv::Mat samples; // CV_32FC1
+        cv::Mat noise;   // CV_32FC1, for each quarter of a patch: the share of a single frame's variance that is left
     };
+    Merged merge(const BurstPart& part) const;
 
-    // What a wave of the plain mean of all frames lacks, and the cost of making up for it.
-    struct Wave {
-        float lost = 0;    // squared share of it, times how much worse that is than noise
-        float plain = 1;   // share of a single frame's variance that is left in the plain mean,
-        float careful = 1; // when frames count by what they show,
-        float common = 1;  // and that both have in common
-    };
+private:
+    static constexpr float kSharp = 0.97f; // a steady hand costs a little, too
 
-    float kept = 1; // of its fine structure, that a frame shows on average
-    std::vector<Frame> frames;
-    std::array<std::array<Wave, kWaves>, kWaves / 2> waves{}; // as WaveTable
+    MergeCare care_;
+    PatchNoise noise_;
+    BurstBlur blur_;
 };
-
-// What noise does not explain.
-struct PatchDoubts {
-    float strict = 1;          // how much a difference beyond noise counts against a frame
-    float excused = 0;         // the part of it that does not, in units of the noise's variance
-    std::vector<float> frames; // differences known beforehand; endless for a frame that does not show the patch
-};
-
-// Merges the patch: `merged` gets its samples, which count less towards the border. Returns the share of a single
-// frame's noise that is left.
-float merge_patch(const PatchStack& patch, const BurstBlur& blur, const ColourValues& variances,
-                  const PatchDoubts& doubts, std::array<Waves, 4>& merged);
 
 } // namespace nyxe::raw

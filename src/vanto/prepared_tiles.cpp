@@ -2,8 +2,6 @@
 
 #include <new>
 
-#include "vanto/tile_waves.h"
-
 namespace nyxe::vanto {
 
 int dead_zone(float gain) {

@@ -12,6 +12,7 @@ namespace nyxe::vanto {
 
 constexpr int kTileCore = 64;  // cells across, which the merge writes
 constexpr int kTileMargin = 4; // cells around them, which it looks at
+constexpr int kWideMargin = 8; // where the frames are blurred: half a patch
 constexpr int kTileSide = kTileCore + 2 * kTileMargin;
 constexpr int kTileSamples = 2 * kTileSide;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "vanto/blurred_tiles.h"
 #include "vanto/tile_sharpness.h"
 
 namespace nyxe::vanto {
@@ -15,13 +16,11 @@ void spread(const BlockRow& blocks, float* samples) {
 
 } // namespace
 
-TileMerger::TileMerger(const Burst& burst, const Motions& motions, int margin, const raw::BurstBlur* blur,
+TileMerger::TileMerger(const Burst& burst, const Motions& motions, int margin, const raw::BlurredBurst* blurred,
                        const MergeStrength& strength, void* memory_manager)
-    : burst_(burst), motions_(motions), margin_(margin), strength_(strength),
+    : burst_(burst), motions_(motions), margin_(margin), strength_(strength), blurred_(blurred),
       tiles_(burst.frames.size(), memory_manager), weights_(burst.frames.size(), memory_manager),
-      work_(1, memory_manager) {
-    if (blur) waves_.emplace(burst, *blur, strength.tolerance);
-}
+      work_(1, memory_manager) {}
 
 void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
     cut_reference(left, top);
@@ -29,7 +28,7 @@ void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
         if (is_reference(i)) continue;
         cut_frame(i, left, top);
-        weigh_tile(reference, work_[0].expected, tiles_[i], strength_.tolerance, weights_[i]);
+        if (!blurred_) weigh_tile(reference, work_[0].expected, tiles_[i], strength_.tolerance, weights_[i]);
     }
     blend(left, top, result);
 }
@@ -59,14 +58,26 @@ void TileMerger::cut_frame(std::size_t frame, int left, int top) {
 // What the frames' weights make of the tile.
 void TileMerger::blend(int left, int top, View<std::uint16_t> result) {
     Work& work = work_[0];
-    for (int y = 0; y < kTileBlocks; ++y) average_row(y);
-    if (waves_) {
-        waves_->merge({&tiles_[0], tiles_.size()}, work.expected, work.waves, work.waves_noise);
-        keep_detail(work.waves, work.waves_noise, work.expected, work.merged, work.noise);
-    }
+    if (blurred_)
+        merge_blurred(left, top);
+    else
+        for (int y = 0; y < kTileBlocks; ++y) average_row(y);
     take_apart(work.merged, work.parts);
     mend(work.parts, work.noise, work.expected, static_cast<int>(tiles_.size()), strength_.calm, work.mended);
     write(left, top, result);
+}
+
+void TileMerger::merge_blurred(int left, int top) {
+    Work& work = work_[0];
+    const raw::BlurredBurst::Merged merged =
+        blurred_->merge(part_of(burst_, {&tiles_[0], tiles_.size()}, left - margin_, top - margin_));
+    for (int y = 0; y < kTileSamples; ++y) std::copy_n(merged.samples.ptr<float>(y), kTileSamples, work.merged[y]);
+    for (int y = 0; y < kTileBlocks; ++y)
+        for (int x = 0; x < kTileBlocks; ++x) {
+            constexpr int kQuarter = raw::kWaves / 2 / kBlock;
+            work.noise[y][x] = merged.noise.at<float>(y / kQuarter, x / kQuarter);
+            work.total[y][x] = 1 / work.noise[y][x];
+        }
 }
 
 // The weighted mean of the frames in one row of blocks.

@@ -2,15 +2,14 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <vector>
 
 #include "base/buffer.h"
 #include "base/view.h"
+#include "raw/blurred_burst.h"
 #include "vanto/mend.h"
 #include "vanto/prepared_tiles.h"
-#include "vanto/tile_waves.h"
 
 namespace nyxe::vanto {
 
@@ -23,8 +22,8 @@ struct MergeStrength {
 // The memory and the work of one thread.
 class TileMerger {
 public:
-    // `blur` is null for a burst without any; otherwise the margin is kWideMargin.
-    TileMerger(const Burst& burst, const Motions& motions, int margin, const raw::BurstBlur* blur,
+    // `blurred` is null for a burst without any; otherwise the margin is kWideMargin.
+    TileMerger(const Burst& burst, const Motions& motions, int margin, const raw::BlurredBurst* blurred,
                const MergeStrength& strength, void* memory_manager);
 
     // False when memory ran out.
@@ -45,8 +44,6 @@ private:
         BlockPlane total; // weight of all frames
         BlockPlane noise; // share of a single frame's variance that is left
         float merged[kTileSamples][kTileSamples];
-        float waves[kTileSamples][kTileSamples]; // the same for a blurred burst, merged wave by wave,
-        BlockPlane waves_noise;                  // and the noise it has left
         CellParts parts;
         CellParts mended;
     };
@@ -57,13 +54,14 @@ private:
     void cut_frame(std::size_t frame, int left, int top);
     void blend(int left, int top, View<std::uint16_t> result);
     void average_row(int y);
+    void merge_blurred(int left, int top);
     void write(int left, int top, View<std::uint16_t> result) const;
 
     const Burst& burst_;
     const Motions& motions_;
     int margin_; // cells around the core
     MergeStrength strength_;
-    std::optional<WaveMerger> waves_; // for a blurred burst
+    const raw::BlurredBurst* blurred_;
     Buffer<FrameTile> tiles_;
     Buffer<BlockPlane> weights_;
     Buffer<Work> work_;

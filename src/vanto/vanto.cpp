@@ -14,6 +14,7 @@
 #include "vanto/alignment.h"
 #include "vanto/arrivals.h"
 #include "vanto/blur_check.h"
+#include "vanto/blurred_tiles.h"
 #include "vanto/prepared_tiles.h"
 #include "vanto/tile_grid.h"
 #include "vanto/tile_merge.h"
@@ -170,13 +171,13 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
         const float gain = prepared ? 1 : handle.info.fISPGain;
         const MergeStrength strength = {
             {params.distanceScale, excused}, 0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)), gain};
-        std::optional<raw::BurstBlur> blur;
+        std::optional<raw::BlurredBurst> blurred;
         if (structure_kept(handle.burst, handle.motions) < kSharp)
-            blur = measure_blur(handle.burst, handle.motions, handle.memory_manager);
-        const int margin = blur || prepared ? kWideMargin : kTileMargin;
+            blurred = measure_blur(handle.burst, handle.motions, strength.tolerance, handle.memory_manager);
+        const int margin = blurred || prepared ? kWideMargin : kTileMargin;
         std::vector<TileMerger> mergers;
         for (int i = 0; i < kWorkers; ++i) {
-            mergers.emplace_back(handle.burst, handle.motions, margin, blur ? &*blur : nullptr, strength,
+            mergers.emplace_back(handle.burst, handle.motions, margin, blurred ? &*blurred : nullptr, strength,
                                  handle.memory_manager);
             if (!mergers.back()) return static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
         }

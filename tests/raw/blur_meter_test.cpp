@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "raw/blurred_burst.h"
+#include "raw/patch_merge.h"
 
 namespace nyxe::raw {
 
@@ -81,7 +81,7 @@ TEST(BurstBlur, MergesNoiseWithoutTexture) {
         for (const BurstBlur::Wave& wave : row) EXPECT_LE(wave.careful, 1);
     std::array<Waves, 4> merged;
     const ColourValues variances = {kNoise * kNoise, kNoise * kNoise, kNoise * kNoise, kNoise * kNoise};
-    const float left = merge_patch(patches[0], blur, variances, {1, 0, {0, 0}}, merged);
+    const float left = merge_patch(patches[0], blur, variances, {300, 1, 0}, merged);
     EXPECT_GT(left, 0.4);
     EXPECT_LE(left, 1);
 }
