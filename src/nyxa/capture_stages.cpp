@@ -11,8 +11,6 @@
 #include "nyxa/capture_run.h"
 #include "nyxa/deghost/bright_ghosts.h"
 #include "nyxa/deghost/doubts.h"
-#include "nyxa/deghost/swaying_lights.h"
-#include "nyxa/deghost/windows.h"
 #include "nyxa/demosaiced/luma_fusion.h"
 #include "nyxa/denoise/blue_lights.h"
 #include "nyxa/fusion/demosaiced_fusion.h"
@@ -137,10 +135,11 @@ void CaptureRun::move_darker() {
     if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)) calm_darkest(set_.frames[0], set_.tuning);
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
-    uncover_windows(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
-    settle_swaying_lights(moved_, bracket_->exposures, reference(), bracket_->masks.ghosts);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
-    if (!set_.tuning.fuse_lumas) prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
+    if (!set_.tuning.fuse_lumas)
+        prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
+    else
+        complete_darker(*bracket_, moved_, reference());
 }
 
 void CaptureRun::prepare_darker() {

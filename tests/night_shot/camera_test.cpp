@@ -114,7 +114,7 @@ TEST_F(Quality, FollowsTheCameraMode) {
         return Look{light(wall), light(corner) / light(wall), tint(inside(wall)).first, grain(wall), grain(window)};
     };
     const Look usual = look(530);
-    EXPECT_LT(usual.window, 0.01);
+    EXPECT_LT(usual.window, 0.002);
     struct Case {
         int mode;
         double Look::*part;
@@ -126,7 +126,7 @@ TEST_F(Quality, FollowsTheCameraMode) {
                           {5384, &Look::red, 0.96, 0.99},
                           {1839, &Look::grain, 1.7, 5},
                           {5385, &Look::grain, 0.1, 0.6},
-                          {528, &Look::window, 1.2, 2}}) {
+                          {528, &Look::window, 1.1, 2}}) {
         const double share = look(c.mode).*c.part / (usual.*c.part);
         EXPECT_GT(share, c.least) << "mode " << c.mode;
         EXPECT_LT(share, c.most) << "mode " << c.mode;

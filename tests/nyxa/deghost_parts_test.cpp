@@ -8,12 +8,9 @@
 #include "base/mat.h"
 #include "nyxa/deghost/face_light.h"
 #include "nyxa/deghost/ghost_area.h"
-#include "nyxa/deghost/hidden_lights.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
 #include "nyxa/deghost/red_area.h"
-#include "nyxa/deghost/swaying_lights.h"
-#include "nyxa/deghost/windows.h"
 #include "nyxa/denoise/blue_lights.h"
 #include "nyxa/denoise/purple_fringe.h"
 #include "nyxa/tuning/mode_choices.h"
@@ -71,156 +68,6 @@ TEST(Masks, OnlyTouchedAndOnlyBrightRegionsAreChosen) {
     const cv::Mat bright = select_bright_regions(candidates, luma, 240, 0.05f);
     EXPECT_EQ(cv::countNonZero(bright), 100);
     EXPECT_EQ(cv::countNonZero(bright(cv::Rect(30, 30, 10, 10))), 100);
-}
-
-// A bright window in the dark, in two exposures of which the first is darker.
-std::vector<AlignedExposure> with_window(const cv::Rect& window, float darker) {
-    std::vector<AlignedExposure> exposures(2);
-    for (AlignedExposure& exposure : exposures) {
-        exposure.matched = cv::Mat(384, 512, CV_8UC1, cv::Scalar(20));
-        exposure.matched(window) = 255;
-        exposure.dimmest = exposure.matched.clone();
-        exposure.covered = {0, 0, 512, 384};
-    }
-    exposures[0].ev = darker;
-    return exposures;
-}
-
-cv::Mat ghosts_of(const std::vector<AlignedExposure>& exposures) {
-    effect_param tuning;
-    tuning.down_scale = 2;
-    return calc_ghost_area(exposures, tuning, 16).ghosts;
-}
-
-// At high gain some places of a window seem dark in a darker exposure.
-TEST(Windows, AreNotUncoveredFromNoise) {
-    const cv::Rect window(100, 40, 200, 200);
-    std::vector<AlignedExposure> exposures = with_window(window, -2);
-    for (AlignedExposure& exposure : exposures) exposure.gray = exposure.brightest = exposure.matched.clone();
-    cv::Mat dark(exposures[0].dimmest.size(), CV_8UC1);
-    cv::randu(dark, 0, 100);
-    exposures[0].dimmest.setTo(20, dark < 1);
-    cv::Mat frame(384 * kThumbnailScale, 512 * kThumbnailScale, CV_16UC1);
-    cv::randu(frame, 4000, 8000);
-    std::vector<cv::Mat> darker = {frame.clone()};
-    cv::Mat reference(frame.size(), CV_16UC1, cv::Scalar(kWhite));
-    cv::Mat ghosts = cv::Mat::zeros(384, 512, CV_8UC1);
-    uncover_windows(darker, exposures, frame_of(reference), ghosts);
-    EXPECT_EQ(cv::norm(darker[0], frame, cv::NORM_INF), 0);
-}
-
-// Someone stood before a window and its bar. Neither his outline is left nor a gap in the bar.
-TEST(Windows, ShowNothingOfWhoHidThem) {
-    const cv::Rect window(100, 40, 200, 200), bar(100, 130, 200, 6), passer(180, 80, 40, 100);
-    const auto in_frame = [](const cv::Rect& rect) {
-        return cv::Rect(rect.tl() * kThumbnailScale, rect.br() * kThumbnailScale);
-    };
-    std::vector<AlignedExposure> exposures = with_window(window, -2);
-    cv::Mat reference(384 * kThumbnailScale, 512 * kThumbnailScale, CV_16UC1, cv::Scalar(400)), truth;
-    reference(in_frame(window)) = kWhite;
-    reference(in_frame(bar)) = 2000;
-    reference.convertTo(truth, CV_16U, 0.25);
-    for (int x = 4 * window.x; x < 4 * window.br().x; ++x) // an evening sky
-        truth.col(x).setTo(4000 + 5 * x, reference.col(x) == kWhite);
-    for (AlignedExposure& exposure : exposures) {
-        exposure.dimmest(bar) = 90;
-        exposure.gray = exposure.brightest = exposure.dimmest.clone();
-    }
-    exposures[0].dimmest(passer) = 20;
-    std::vector<cv::Mat> darker = {truth.clone()};
-    darker[0](in_frame(passer)) = 100;
-    cv::Mat ghosts = cv::Mat::zeros(384, 512, CV_8UC1);
-    uncover_windows(darker, exposures, frame_of(reference), ghosts);
-    EXPECT_LT(cv::norm(darker[0], truth, cv::NORM_INF), 200); // of 6000 to 10000
-}
-
-// Lamps, and neon tubes, which clip in red alone. Of one that someone hides nothing is known: it stays a ghost.
-TEST(SwayingLights, ComeBackToWhereTheReferenceShowsThem) {
-    const auto with_lamps = [](std::initializer_list<cv::Point> places, int light) {
-        cv::Mat frame(480, 640, CV_16UC1, cv::Scalar(light / 64));
-        for (const cv::Point& place : places) cv::circle(frame, place, 18, light, cv::FILLED);
-        cv::GaussianBlur(frame, frame, {5, 5}, 0);
-        return frame;
-    };
-    const cv::Point swaying(150, 120), still(400, 120), hidden(150, 350);
-    const cv::Rect lamp(swaying - cv::Point(22, 22), cv::Size(44, 44));
-    for (const float other_colours : {1.0f, 0.3f}) {
-        cv::Mat wanted = with_lamps({swaying, still, hidden}, kWhite / 2);
-        std::vector<cv::Mat> darker = {with_lamps({swaying + cv::Point(7, -4), still}, kWhite / 2)};
-        for (cv::Mat& frame : {std::ref(wanted), std::ref(darker[0])})
-            for (int y = 0; y < frame.rows; ++y)
-                for (int x = 0; x < frame.cols; ++x)
-                    if (x % 2 + y % 2 > 0)
-                        frame.at<std::uint16_t>(y, x) =
-                            static_cast<std::uint16_t>(other_colours * frame.at<std::uint16_t>(y, x));
-        const cv::Mat before = darker[0].clone();
-        cv::Mat bright = cv::min(4 * wanted, kWhite);
-        std::vector<AlignedExposure> exposures(2);
-        exposures[0].ev = -2;
-        cv::resize(with_lamps({swaying, still, hidden}, kWhite), exposures[1].brightest,
-                   bright.size() / kThumbnailScale, 0, 0, cv::INTER_AREA);
-        exposures[1].brightest.convertTo(exposures[1].brightest, CV_8U, 255.0 / kWhite);
-
-        cv::Mat ghosts(bright.size() / kThumbnailScale, CV_8UC1, cv::Scalar(255));
-        settle_swaying_lights(darker, exposures, frame_of(bright), ghosts);
-
-        EXPECT_GT(cv::norm(before(lamp), wanted(lamp), cv::NORM_L1),
-                  3 * cv::norm(darker[0](lamp), wanted(lamp), cv::NORM_L1));
-        const cv::Rect others(300, 0, 340, 480);
-        EXPECT_EQ(cv::norm(before(others), darker[0](others), cv::NORM_INF), 0);
-        EXPECT_EQ(ghosts.at<std::uint8_t>(swaying / kThumbnailScale), 0);
-        EXPECT_EQ(ghosts.at<std::uint8_t>(hidden / kThumbnailScale), 255);
-    }
-}
-
-// A long neon tube of which only one end shows.
-TEST(HiddenLights, SpreadAlongNarrowAreas) {
-    for (const cv::Size size : {cv::Size(200, 6), cv::Size(6, 200)}) {
-        cv::Mat known = cv::Mat::zeros(size, CV_32FC1);
-        known(cv::Rect(0, 0, std::min(size.width, 20), std::min(size.height, 20))) = 1;
-        const cv::Mat light = spread_light(3 * known, known);
-        EXPECT_NEAR(light.at<float>(size.height - 1, size.width - 1), 3, 0.01) << size;
-    }
-}
-
-// A red sign, which clips in one colour alone.
-TEST(HiddenLights, AreCompletedFromWhatShows) {
-    const cv::Rect sign(10, 10, 40, 20), passer(30, 0, 12, 40);
-    const cv::Scalar dark(0.05, 0.05, 0.05, 0.05), red(3, 0.4, 0.4, 0.8);
-    cv::Mat reference(40, 60, CV_32FC4, dark), own(reference.size(), CV_8UC1, cv::Scalar(255));
-    reference(sign) = cv::Scalar(1, 0.4, 0.4, 0.8);
-    cv::Mat whole(reference.size(), CV_32FC4, dark);
-    whole(sign) = red;
-
-    cv::Mat hidden = whole.clone();
-    hidden(passer) = dark;
-    EXPECT_TRUE(complete_light(reference, own, hidden));
-    EXPECT_LT(cv::norm(hidden(sign), whole(sign), cv::NORM_INF), 0.1);
-
-    cv::Mat gone(reference.size(), CV_32FC4, dark); // it has moved away: nothing tells how bright it is
-    EXPECT_FALSE(complete_light(reference, own, gone));
-    EXPECT_LT(cv::norm(gone(sign), cv::Mat(sign.size(), CV_32FC4, dark), cv::NORM_INF), 0.01);
-
-    cv::Mat window(reference.size(), CV_32FC4, cv::Scalar::all(5)); // the red thing is somebody before it
-    EXPECT_FALSE(complete_light(reference, own, window));
-}
-
-// A lamp that clips even in the darker exposure, where somebody hides half of it. On its edge only green clips in the
-// brighter one.
-TEST(HiddenLights, WhiteLampsStayWhite) {
-    constexpr float kDarkerWhite = 4;
-    const cv::Rect lamp(10, 10, 30, 20), passer(25, 0, 20, 40);
-    const cv::Scalar dark(0.05, 0.05, 0.05, 0.05), edge(0.6, 1, 1, 0.7);
-    cv::Mat reference(40, 60, CV_32FC4, dark), own = cv::Mat::zeros(reference.size(), CV_8UC1);
-    cv::Mat darker(reference.size(), CV_32FC4, dark);
-    own(lamp) = 255;
-    reference(lamp) = edge;
-    reference(lamp - cv::Size(4, 4) + cv::Point(2, 2)) = cv::Scalar::all(1);
-    darker(lamp) = cv::Scalar::all(kDarkerWhite);
-    darker(passer) = dark;
-    complete_light(reference, own, darker);
-    for (int y = lamp.y; y < lamp.br().y; ++y)
-        EXPECT_GE(darker.at<cv::Vec4f>(y, lamp.br().x - 1)[1], 1) << y; // less green would be pink
 }
 
 TEST(GuidedCoefficients, KeepFlatAreasAndFollowEdges) {

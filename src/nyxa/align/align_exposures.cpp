@@ -18,12 +18,6 @@ namespace nyxe {
 
 namespace {
 
-cv::Mat smallest_channel(const cv::Mat& colours) {
-    cv::Mat planes[3];
-    cv::split(colours, planes);
-    return cv::min(planes[0], cv::min(planes[1], planes[2]));
-}
-
 AlignedExposure make_thumbnails(const _tag_RAWImage& frame, const ThumbnailLook& look) {
     const cv::Size size(frame.width / kThumbnailScale, frame.height / kThumbnailScale);
     AlignedExposure exposure;
@@ -36,7 +30,6 @@ AlignedExposure make_thumbnails(const _tag_RAWImage& frame, const ThumbnailLook&
     cv::cvtColor(scaled, exposure.matched, cv::COLOR_BGR2GRAY);
     cv::cvtColor(exposure.colours, exposure.gray, cv::COLOR_BGR2GRAY);
     cvtColorBGR2Max(exposure.colours, exposure.brightest);
-    exposure.dimmest = smallest_channel(exposure.colours);
     exposure.avg_lum_gray = calcImg_Lum(exposure.gray);
     return exposure;
 }
@@ -115,7 +108,7 @@ void drop_jumps(std::vector<AlignedExposure>& exposures) {
 void move_thumbnails(AlignedExposure& exposure) {
     cv::Mat map_x, map_y;
     convert2Maps(exposure.offset_x, exposure.offset_y, map_x, map_y);
-    for (cv::Mat* image : {&exposure.gray, &exposure.brightest, &exposure.dimmest, &exposure.matched})
+    for (cv::Mat* image : {&exposure.gray, &exposure.brightest, &exposure.matched})
         warpBilinear(*image, *image, map_x, map_y);
 }
 

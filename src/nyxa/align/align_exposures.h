@@ -20,7 +20,6 @@ struct AlignedExposure {
     cv::Mat colours;      // BGR, not moved
     cv::Mat gray;         // these are moved onto the reference; 0 where the exposure holds nothing
     cv::Mat brightest;    // the largest of the three channels
-    cv::Mat dimmest;      // the smallest of them
     cv::Mat matched;      // gray, as bright as the reference
     int avg_lum = 0;      // mean of `matched`
     int avg_lum_gray = 0; // mean of `gray`

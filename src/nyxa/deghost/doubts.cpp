@@ -30,7 +30,7 @@ float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& dar
     for (int y = 0; y < reference.brightest.rows; ++y) {
         const auto* bright = reference.brightest.ptr<std::uint8_t>(y);
         const auto *brighter = most.ptr<std::uint8_t>(y), *dimmer = least.ptr<std::uint8_t>(y);
-        const auto* moved = bracket.masks.moved.ptr<std::uint8_t>(y);
+        const auto* moved = bracket.masks.ghosts.ptr<std::uint8_t>(y);
         for (int x = 0; x < reference.brightest.cols; ++x) {
             if (moved[x] != 0) continue;
             const bool lit = bright[x] >= kClipped;
@@ -74,7 +74,7 @@ bool darker_in_place(const AlignedBracket& bracket) {
 bool merge_in_doubt(const AlignedBracket& bracket, const _tag_RAWImage& reference, const _tag_RAWImage& merged) {
     constexpr float kMostGhosts = 0.5f;
     constexpr float kMostParts = 0.02f;
-    if (share_set(bracket.masks.moved) <= kMostGhosts) return false;
+    if (share_set(bracket.masks.ghosts) <= kMostGhosts) return false;
     const float different = different_parts(reference, merged, bracket.reference().gray.size());
     PRAX_qv::logPrint(PRAX_qv::kInfo, "nearly everything moved: the merged frame differs from its reference in %.1f %%",
                       100 * different);

@@ -95,7 +95,6 @@ GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const 
     const int bright = std::min(truncate<int>(gain / 10 + 240), 250);
     GhostMasks masks;
     cv::resize(ghosts, masks.ghosts, full, 0, 0, cv::INTER_LINEAR);
-    masks.moved = masks.ghosts.clone();
     cv::resize(select_bright_regions(ghosts, reference, bright, share), masks.bright_ghosts, full, 0, 0,
                cv::INTER_LINEAR);
     return masks;

@@ -13,7 +13,6 @@ namespace nyxe {
 // 0..255 with soft edges, thumbnail size.
 struct GhostMasks {
     cv::Mat ghosts;
-    cv::Mat moved;         // all of them, also lights that have been brought back to their place since
     cv::Mat bright_ghosts; // those with enough very bright pixels, where the reference itself is near clipping
 };
 

@@ -42,8 +42,8 @@ void give_all_to(std::vector<cv::Mat>& weights, std::size_t exposure, const cv::
     for (std::size_t i = 0; i < weights.size(); ++i) weights[i].setTo(i == exposure ? 255 : 0, where);
 }
 
-// Everything that moved comes from the reference, lamps too: one exposure shows each of them once and whole. Clipped as
-// they are there, the blend gives them their brightness back.
+// Everything that moved comes from the reference, lamps too: one exposure shows each of them once and whole. Where it
+// clips them, the darker exposures are completed by it.
 void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, const cv::Mat& brightest,
                    std::vector<cv::Mat>& weights) {
     const std::size_t reference = weights.size() - 1;

@@ -32,7 +32,6 @@ struct YRatioRow {
     Values luma;      // on the scale that the exposures share
     Values ratio;     // of the Bayer samples to it
     Values brightest; // of the three colours, as the sensor saw them
-    Values dimmest;
 };
 
 class ColourTile {
@@ -54,7 +53,6 @@ public:
             row.luma[x] = light * gain;
             row.ratio[x] = static_cast<float>(samples[x]) / light;
             row.brightest[x] = std::max(std::max(r, g), b);
-            row.dimmest[x] = std::min(std::min(r, g), b);
         }
     }
 
@@ -67,28 +65,11 @@ private:
 
 // Works as the mix of single samples does (exposure_blend.cpp), but decides for all colours of a place at once. Leaves
 // the result in `dark`.
-void mix(YRatioRow& dark, const YRatioRow& bright, const Clipping& clipping, const BlendRow& row, int left, int width) {
-    const float* share = row.share + left;
+void mix(YRatioRow& dark, const YRatioRow& bright, const Clipping& clipping, const float* weights, int width) {
     for (std::size_t x = 0; x < static_cast<std::size_t>(width); ++x) {
-        const float p = dark.luma[x];
-        const float r = bright.luma[x];
-        const float taken = clipping.taken(share[x], bright.brightest[x], p, r);
-        const float unsure = clipping.unsure(bright.brightest[x]);
-        const float mixed = p + taken * (r - p);
-        const float still = unsure * (std::max(p, r) - mixed);
-        const float dimmer = std::clamp(4 * (1 - p / r), 0.0f, 1.0f); // the darker exposure shows something else
-        const float colour = taken + unsure * (dimmer - taken);
-        if (row.moved == nullptr) {
-            dark.luma[x] = mixed + still;
-            dark.ratio[x] += colour * (bright.ratio[x] - dark.ratio[x]);
-            continue;
-        }
-        const float moved = row.moved[static_cast<std::size_t>(left) + x] * (1.0f / 255);
-        const float lamp = clipping.unsure(bright.dimmest[x]) * std::max(share[x] * (2.0f / 128) - 1, 0.0f);
-        const float lit = lamp * std::max(row.light[static_cast<std::size_t>(left) + x] - mixed, 0.0f);
-        const float ratio = dark.ratio[x] + (colour + moved * (taken - colour)) * (bright.ratio[x] - dark.ratio[x]);
-        dark.luma[x] = mixed + still + moved * (lit - still);
-        dark.ratio[x] = ratio + moved * lamp * (1 - ratio); // lamps are white
+        const float taken = clipping.taken(weights[x], bright.brightest[x]);
+        dark.luma[x] += taken * (bright.luma[x] - dark.luma[x]);
+        dark.ratio[x] += taken * (bright.ratio[x] - dark.ratio[x]);
     }
 }
 
@@ -99,20 +80,20 @@ template <class T> void YRatioCvtBayer(const YRatioRow& row, float white, int wi
 
 template <class T> class ColourBlend {
 public:
-    ColourBlend(const Exposure& darker, const Exposure& brighter, const BlendMaps& maps, float white, int bayer,
-                cv::Mat& mixed)
-        : darker_(darker), brighter_(brighter), clipping_(brighter), maps_(maps), white_(white), bayer_(bayer),
+    ColourBlend(const Exposure& darker, const Exposure& brighter, const EnlargedPlane<std::uint8_t>& weights,
+                float white, int bayer, cv::Mat& mixed)
+        : darker_(darker), brighter_(brighter), clipping_(brighter), weights_(weights), white_(white), bayer_(bayer),
           mixed_(mixed) {}
 
     void run() const {
         parallel_ranges((mixed_.rows + kHeight - 1) / kHeight, 1, [&](int begin, int end) {
-            BlendRow row(maps_, mixed_.cols);
+            WeightRow row(weights_, mixed_.cols);
             for (int i = begin; i < end; ++i) blend_band(i * kHeight, std::min((i + 1) * kHeight, mixed_.rows), row);
         });
     }
 
 private:
-    void blend_band(int top, int bottom, BlendRow& row) const {
+    void blend_band(int top, int bottom, WeightRow& row) const {
         std::vector<cv::Rect> tiles;
         for (int x = 0; x < mixed_.cols; x += kWidth) {
             const cv::Rect tile(x, top, std::min(kWidth, mixed_.cols - x), bottom - top);
@@ -129,11 +110,11 @@ private:
         }
         YRatioRow p, r;
         for (int y = top; y < bottom; ++y) {
-            row.read(y);
+            const float* weights = row.at(y);
             for (std::size_t i = 0; i < tiles.size(); ++i) {
                 dark[i].bayerCvtYRatio(y, p);
                 bright[i].bayerCvtYRatio(y, r);
-                mix(p, r, clipping_, row, tiles[i].x, tiles[i].width);
+                mix(p, r, clipping_, weights + tiles[i].x, tiles[i].width);
                 YRatioCvtBayer(p, white_, tiles[i].width, mixed_.ptr<T>(y) + tiles[i].x);
             }
         }
@@ -142,7 +123,7 @@ private:
     const Exposure& darker_;
     const Exposure& brighter_;
     const Clipping clipping_;
-    const BlendMaps& maps_;
+    const EnlargedPlane<std::uint8_t>& weights_;
     const float white_;
     const int bayer_;
     cv::Mat& mixed_;
@@ -150,17 +131,17 @@ private:
 
 } // namespace
 
-void blend_colours(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, const MovedLights& lights,
-                   int bayer, cv::Mat& mixed) {
+void blend_colours(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, int bayer,
+                   cv::Mat& mixed) {
     const float white = darker.gain * static_cast<float>(white_level(darker.bits));
-    const BlendMaps maps(weights, lights, white, mixed.size());
+    const EnlargedPlane<std::uint8_t> shares(weights, mixed.cols, mixed.rows);
     // Demosaicing reads rows that others write.
     if (mixed.data == darker.samples.data || mixed.data == brighter.samples.data)
         mixed = cv::Mat(mixed.size(), mixed.type());
     if (mixed.depth() == CV_32S)
-        ColourBlend<std::int32_t>(darker, brighter, maps, white, bayer, mixed).run();
+        ColourBlend<std::int32_t>(darker, brighter, shares, white, bayer, mixed).run();
     else
-        ColourBlend<std::uint16_t>(darker, brighter, maps, white, bayer, mixed).run();
+        ColourBlend<std::uint16_t>(darker, brighter, shares, white, bayer, mixed).run();
 }
 
 } // namespace nyxe

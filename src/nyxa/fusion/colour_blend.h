@@ -8,7 +8,6 @@ namespace nyxe {
 
 // Takes and gives what blend_exposures does, but `mixed` leaves its old samples alone when they are those of an
 // exposure.
-void blend_colours(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, const MovedLights& lights,
-                   int bayer, cv::Mat& mixed);
+void blend_colours(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, int bayer, cv::Mat& mixed);
 
 } // namespace nyxe

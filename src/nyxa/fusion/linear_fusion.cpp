@@ -9,11 +9,9 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
-#include "nyxa/fusion/clipped_colours.h"
 #include "nyxa/fusion/colour_blend.h"
+#include "nyxa/fusion/complete_lights.h"
 #include "nyxa/fusion/exposure_blend.h"
-#include "nyxa/fusion/ghost_weights.h"
-#include "nyxa/fusion/highlight_colours.h"
 #include "nyxa/fusion/light_rims.h"
 #include "nyxa/tone/single_raw_hdr.h"
 #include "raw/raw_scale.h"
@@ -46,33 +44,19 @@ FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuni
     return stands_still(bracket, tuning) ? FusionResult::kFused : FusionResult::kNotFused;
 }
 
-// Of the darker exposures, by the `gain` of the capture.
-LightNoise expected_noise(const AlignedBracket& bracket, const Exposure& merged, float gain,
-                          const effect_param& tuning) {
+// The variance that denoising leaves to an exposure that lies so many stops below another one, whose white is 1, at the
+// `gain` of the capture.
+float expected_noise(float stops, float gain) {
     constexpr float kPhotons = 6400; // that make a sample white at gain 1, in usual phones
-    const float white = merged.gain * static_cast<float>(white_level(merged.bits));
-    const auto dimmer = [&](const AlignedExposure& exposure) {
-        return std::exp2(bracket.reference().ev - exposure.ev);
-    };
-    const float next = dimmer(bracket.below_reference());
-    const float darkest = dimmer(bracket.exposures[darkest_used(bracket, tuning)]);
-    const float noise = white * gain / kPhotons;
-    return {0.7f * white * next, noise * next, noise * darkest};
+    constexpr float kLeft = 1.0f / 16;
+    return kLeft * std::exp2(stops) * gain / kPhotons;
 }
 
-// Blends the merged frame with the darker exposures into `fused`, and gives lights their brightness and colour back.
-void fuse_exposures(const AlignedBracket& bracket, const DarkerExposures& darker, const Exposure& merged, int bayer,
-                    float gain, const effect_param& tuning, cv::Mat& fused) {
-    if (darker.samples.empty()) {
-        take_brighter_alone(merged, fused);
-    } else {
-        const Exposure dark = {darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits};
-        cv::Mat samples = darker.samples;
-        calm_highlight_colours(dark, merged, expected_noise(bracket, merged, gain, tuning), bayer, samples);
-        blend_for(tuning)(dark, merged, darker.weights, darker.lights, bayer, fused);
-        restore_clipped_colours(dark, merged, bracket.masks.ghosts, bayer, fused);
-        smooth_light_rims(merged, bayer, kFusedBits, fused);
-    }
+// Mixes two exposures, of which the darker one has so much noise.
+void fuse_pair(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, float noise, int bayer,
+               const effect_param& tuning, cv::Mat& mixed) {
+    complete_lights(darker, brighter, noise, bayer);
+    blend_for(tuning)(darker, brighter, weights, bayer, mixed);
 }
 
 // How bright everything becomes. `range` is how far the darkest exposure, whose white is that of `fused`, lies below
@@ -125,30 +109,37 @@ void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& 
     scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits(depth));
 }
 
+void complete_darker(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
+                     const _tag_RAWImage& reference) {
+    const cv::Mat samples = as_mat(reference);
+    for (std::size_t i = 0; i < darker.size(); ++i) {
+        const float stops = bracket.reference().ev - bracket.exposures[i].ev;
+        complete_lights({darker[i], std::exp2(stops), reference.depth}, {samples, 1, reference.depth},
+                        expected_noise(stops, reference.totalGain), reference.bayer);
+    }
+}
+
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
-    const cv::Mat& ghosts = bracket.masks.ghosts;
     const std::vector<cv::Mat> weights = exposure_weights(bracket, reference, tuning);
-    const AlignedExposure &brightest = bracket.reference(), &next = bracket.below_reference();
-    const std::size_t darkest = darkest_used(bracket, tuning);
-    DarkerExposures result = {darker.back(), settle_ghost_weights(weights.back(), ghosts, brightest, next),
-                              measure_moved_lights(ghosts, bracket.exposures[darkest].brightest)};
-    if (darkest != 0) {
+    DarkerExposures result = {darker.back(), weights.back()};
+    if (darkest_used(bracket, tuning) != 0) {
         PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");
         scaleRaw(result.samples, result.samples, kPreFusedBits, to_15_bits(reference.depth));
         return result;
     }
     if (darker.size() == 1) return result;
-    const float gain = to_15_bits(reference.depth) * std::exp2(bracket.exposures[0].ev - bracket.exposures[1].ev);
-    blend_for(tuning)({darker[0], 1, kPreFusedBits}, {darker[1], gain, reference.depth}, weights[1],
-                      measure_moved_lights(ghosts, bracket.exposures[0].brightest), reference.bayer, result.samples);
+    const float stops = bracket.exposures[1].ev - bracket.exposures[0].ev;
+    fuse_pair({darker[0], 1, kPreFusedBits},
+              {darker[1], to_15_bits(reference.depth) * std::exp2(-stops), reference.depth}, weights[1],
+              expected_noise(stops, reference.totalGain), reference.bayer, tuning, result.samples);
     return result;
 }
 
 bool stands_still(const AlignedBracket& bracket, const effect_param& tuning) {
     const float most_ghosts = tuning.demosaic_mode != 0 ? 0.25f : 0.2f;
-    return share_set(bracket.masks.moved) <= most_ghosts && exposures_match(bracket);
+    return share_set(bracket.masks.ghosts) <= most_ghosts && exposures_match(bracket);
 }
 
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
@@ -162,7 +153,14 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     const Exposure bright = {samples, std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc,
                              merged.depth};
     fused.create(samples.size(), CV_32SC1);
-    fuse_exposures(bracket, darker, bright, merged.bayer, merged.totalGain, tuning, fused);
+    if (darker.samples.empty()) {
+        take_brighter_alone(bright, fused);
+    } else {
+        const float stops = bracket.reference().ev - bracket.below_reference().ev;
+        fuse_pair({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits}, bright, darker.weights,
+                  expected_noise(stops, merged.totalGain), merged.bayer, tuning, fused);
+        smooth_light_rims(bright, merged.bayer, kFusedBits, fused);
+    }
     ToneMap tone = find_tone(bracket, merged, range, tuning, fused);
     if (result == FusionResult::kNotFused && !darker_in_place(bracket)) take_merged_alone(bright, tone, fused);
     apply_tone_map(fused, merged.bayer, tone, output, merged.depth);

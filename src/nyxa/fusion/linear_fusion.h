@@ -16,9 +16,8 @@ namespace nyxe {
 
 // The exposures below the reference as one frame, and how it meets the reference.
 struct DarkerExposures {
-    cv::Mat samples;    // CV_16UC1, 15 bits; white is that of the darkest one that is of use
-    cv::Mat weights;    // of the reference against them: 0..128, thumbnail size
-    MovedLights lights; // between them and the reference
+    cv::Mat samples; // CV_16UC1, 15 bits; white is that of the darkest one that is of use
+    cv::Mat weights; // of the reference against them: 0..128, thumbnail size
 };
 
 // Takes the noise of the darkest exposure, which no denoiser has seen. That comes before it is moved: what lies between
@@ -29,6 +28,9 @@ void calm_darkest(const _tag_RAWImage& darkest, const effect_param& tuning);
 // which can be done before people are found.
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
                      const effect_param& tuning);
+
+// Completes the lights of each frame in `darker` from what the reference shows: for a fusion of all exposures at once.
+void complete_darker(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, const _tag_RAWImage& reference);
 
 // `reference` is its own frame.
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,

@@ -6,8 +6,6 @@
 #include "base/mat.h"
 #include "nyxa/align/warp_exposures.h"
 #include "nyxa/deghost/bright_ghosts.h"
-#include "nyxa/deghost/swaying_lights.h"
-#include "nyxa/deghost/windows.h"
 #include "nyxa/fusion/linear_fusion.h"
 #include "nyxa/tuning/tuning.h"
 #include "raw/lens_shading.h"
@@ -60,10 +58,7 @@ public:
         std::vector<cv::Mat> spares;
         if (noisy_) calm_darkest(frames_[0], tuning_);
         aligned.darker = raw_warp(frames_, aligned.bracket.exposures, spares);
-        uncover_windows(aligned.darker, aligned.bracket.exposures, reference(), aligned.bracket.masks.ghosts);
-        settle_swaying_lights(aligned.darker, aligned.bracket.exposures, reference(), aligned.bracket.masks.ghosts);
         mend_bright_ghosts(aligned.darker, aligned.bracket.masks.bright_ghosts, capture_.bayer, tuning_, spares[0]);
-        aligned.bracket.masks.moved = aligned.bracket.masks.ghosts; // one mask for both
         return aligned;
     }
 

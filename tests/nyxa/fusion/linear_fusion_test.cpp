@@ -8,7 +8,7 @@
 #include "base/bayer.h"
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/fusion/bracket.h"
-#include "nyxa/fusion/clipped_colours.h"
+#include "nyxa/fusion/complete_lights.h"
 #include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/tone/single_raw_hdr.h"
 
@@ -84,20 +84,19 @@ TEST(LinearFusion, ALightChangesNothingBesideIt) {
     cv::RNG random(1);
     random.fill(dark, cv::RNG::UNIFORM, 0, 32768);
     random.fill(bright, cv::RNG::UNIFORM, 0, 12000); // of 16383
-    const cv::Mat weights = cv::Mat::zeros(16, 16, CV_8UC1), moved(16, 16, CV_8UC1, cv::Scalar(255));
-    const cv::Rect beside(0, 0, 62, 64);
-    for (const MovedLights& lights : {MovedLights(), MovedLights{moved, cv::Mat::ones(2, 2, CV_32FC1)}}) {
-        const auto mix = [&](const cv::Mat& samples) {
-            cv::Mat mixed(samples.size(), CV_32SC1);
-            blend_exposures({dark, 8, 15}, {samples, 1, 14}, weights, lights, ZBP_RGGB, mixed);
-            return cv::Mat(mixed(beside));
-        };
-        cv::Mat lit = bright.clone();
-        lit.colRange(62, 64).setTo(16383);
-        EXPECT_FALSE(darker_can_show(bright, 14));
-        EXPECT_TRUE(darker_can_show(lit, 14));
-        EXPECT_EQ(cv::norm(mix(bright), mix(lit), cv::NORM_INF), 0);
-    }
+    const cv::Mat weights = cv::Mat::zeros(16, 16, CV_8UC1);
+    const auto mix = [&](const cv::Mat& samples) {
+        cv::Mat mixed(samples.size(), CV_32SC1);
+        const cv::Mat darker = dark.clone();
+        complete_lights({darker, 8, 15}, {samples, 1, 14}, 0.01f, ZBP_RGGB);
+        blend_exposures({darker, 8, 15}, {samples, 1, 14}, weights, ZBP_RGGB, mixed);
+        return cv::Mat(mixed.colRange(0, 62));
+    };
+    cv::Mat lit = bright.clone();
+    lit.colRange(62, 64).setTo(16383);
+    EXPECT_FALSE(darker_can_show(bright, 14));
+    EXPECT_TRUE(darker_can_show(lit, 14));
+    EXPECT_EQ(cv::norm(mix(bright), mix(lit), cv::NORM_INF), 0);
 }
 
 // Somebody gray stood there in the darker exposure. Raised until red fits, everything would turn white.
@@ -107,7 +106,8 @@ TEST(LinearFusion, RedPaintStaysRedWhereSomebodyHasPassed) {
     for (int y = 0; y < 8; y += 2)
         for (int x = 0; x < 8; x += 2) bright.at<std::uint16_t>(y, x) = 16383;
     cv::Mat fused(8, 8, CV_32SC1);
-    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, {}, ZBP_RGGB, fused);
+    complete_lights({dark, 8, 15}, {bright, 4, 14}, 0.01f, ZBP_RGGB);
+    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, ZBP_RGGB, fused);
     EXPECT_GT(fused.at<std::int32_t>(4, 4), 4 * 16000);
     EXPECT_LT(fused.at<std::int32_t>(4, 5), 4 * 8000);
 }
@@ -121,19 +121,17 @@ TEST(LinearFusion, NothingIsRaisedAboveWhite) {
             dark.at<std::uint16_t>(y, x) = 0;
             bright.at<std::uint16_t>(y, x) = 16383;
         }
-    const MovedLights moved = {cv::Mat(2, 2, CV_8UC1, cv::Scalar(128)), cv::Mat(2, 2, CV_32FC1, cv::Scalar(0))};
-    for (const MovedLights& lights : {MovedLights(), moved}) {
-        cv::Mat fused(8, 8, CV_32SC1), next(8, 8, CV_16UC1);
-        blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, lights, ZBP_RGGB, fused);
-        blend_exposures({dark, 1, 15}, {bright, 0.5f, 14}, weights, lights, ZBP_RGGB, next);
-        for (int y = 0; y < 8; ++y)
-            for (int x = 0; x < 8; ++x) {
-                const bool clipped = y % 2 == 0 && x % 2 == 0;
-                EXPECT_LE(fused.at<std::int32_t>(y, x), 8 * 32767);
-                EXPECT_GE(fused.at<std::int32_t>(y, x), clipped ? 0 : 8 * 1000);
-                EXPECT_GE(next.at<std::uint16_t>(y, x), clipped ? 0 : 1000);
-            }
-    }
+    cv::Mat fused(8, 8, CV_32SC1), next(8, 8, CV_16UC1);
+    complete_lights({dark, 8, 15}, {bright, 4, 14}, 0.01f, ZBP_RGGB);
+    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, ZBP_RGGB, fused);
+    blend_exposures({dark, 1, 15}, {bright, 0.5f, 14}, weights, ZBP_RGGB, next);
+    for (int y = 0; y < 8; ++y)
+        for (int x = 0; x < 8; ++x) {
+            const bool clipped = y % 2 == 0 && x % 2 == 0;
+            EXPECT_LE(fused.at<std::int32_t>(y, x), 8 * 32767);
+            EXPECT_GE(fused.at<std::int32_t>(y, x), clipped ? 0 : 8 * 1000);
+            EXPECT_GE(next.at<std::uint16_t>(y, x), clipped ? 0 : 1000);
+        }
 }
 
 // Every area gets brighter with the scene, and none by more than a quarter of a stop for a tenth.
@@ -160,7 +158,7 @@ TEST(LinearFusion, FollowsAScenesBrightnessWithoutAJump) {
             ASSERT_EQ(bracket.result, FusionResult::kFused);
             double least = 0, most = 0;
             if (!before.empty()) cv::minMaxLoc(now - before, &least, &most);
-            EXPECT_GT(least, -0.1) << series.name << ", step " << step;
+            EXPECT_GT(least, -0.06) << series.name << ", step " << step;
             EXPECT_LT(most, 0.25) << series.name << ", step " << step;
             before = now;
         }
@@ -232,7 +230,8 @@ TEST(LinearFusion, SkyBesideAWhiteWingHasNoTeeth) {
             bright.at<std::uint16_t>(y, x) = wing(x, y) ? kWhite : kSky;
             dark.at<std::uint16_t>(y, x) = (wing(x - 2, y) ? 2 * kWhite : kSky) / kDimmer;
         }
-    blend_exposures({dark, kDimmer, 14}, {bright, 1, 14}, cv::Mat::zeros(24, 32, CV_8UC1), {}, ZBP_RGGB, mixed);
+    complete_lights({dark, kDimmer, 14}, {bright, 1, 14}, 0.01f, ZBP_RGGB);
+    blend_exposures({dark, kDimmer, 14}, {bright, 1, 14}, cv::Mat::zeros(24, 32, CV_8UC1), ZBP_RGGB, mixed);
     int teeth = 0;
     for (int y = 0; y < bright.rows; ++y)
         for (int x = 0; x < bright.cols; ++x) teeth += !wing(x, y) && mixed.at<std::int32_t>(y, x) > 1.2 * kSky;
@@ -287,58 +286,6 @@ TEST(LinearFusion, OverexposedPeopleWhoMoveKeepTheirColour) {
     const auto [r, g, b] = colour_of(bracket.fuse(), {280, 180, 40, 40}); // in the reference, the third frame
     EXPECT_NEAR(r / g, skin[0] / skin[1], 0.1);
     EXPECT_NEAR(b / g, skin[2] / skin[1], 0.1);
-}
-
-// A wall that clips in red alone stands before the sky. Who has passed hides both in the darker exposure.
-TEST(LinearFusion, ClippedWallsKeepTheirColourBehindThoseWhoPass) {
-    const cv::Vec3f wall(1.3f, 0.93f, 0.7f);
-    cv::Mat bright(256, 256, CV_16UC1), dark(256, 256, CV_16UC1, cv::Scalar(100));
-    for (int y = 0; y < 256; ++y)
-        for (int x = 0; x < 256; ++x) {
-            const float light = y < 100 ? 4 : wall[y % 2 + x % 2];
-            bright.at<std::uint16_t>(y, x) = static_cast<std::uint16_t>(16383 * std::min(light, 1.0f));
-            if (x >= 128 && y < 100) dark.at<std::uint16_t>(y, x) = static_cast<std::uint16_t>(16383 / 4 * light);
-        }
-    cv::Mat mixed;
-    bright.convertTo(mixed, CV_32S);
-    restore_clipped_colours({dark, 4, 14}, {bright, 1, 14}, cv::Mat(64, 64, CV_8UC1, cv::Scalar(255)), ZBP_RGGB, mixed);
-    for (int y = 100; y < 256; y += 2)
-        for (int x = 0; x < 256; x += 2) ASSERT_NEAR(mixed.at<int>(y, x) / 16383.0, wall[0], 0.2) << x << ", " << y;
-}
-
-// The darker exposure shows the lamp farther away than is looked for from its far side.
-TEST(LinearFusion, ALampThatMovesHasOneColour) {
-    constexpr int kSide = 256, kLamp = 32;
-    cv::Mat bright(kSide, kSide, CV_16UC1, cv::Scalar(400)), dark(kSide, kSide, CV_16UC1, cv::Scalar(100)), mixed;
-    const cv::Rect lamp(96, 96, kLamp, kLamp), before(136, 96, kLamp, kLamp);
-    bright(lamp).setTo(16383);
-    constexpr int kColour[3] = {14000, 11000, 6000};
-    const std::array<int, 4> cell = bayer_spread(kColour, ZBP_RGGB);
-    for (int y = before.y; y < before.br().y; ++y)
-        for (int x = before.x; x < before.br().x; ++x)
-            dark.at<std::uint16_t>(y, x) =
-                static_cast<std::uint16_t>(cell[static_cast<std::size_t>(2 * (y % 2) + x % 2)]);
-    bright.convertTo(mixed, CV_32S);
-    restore_clipped_colours({dark, 4, 14}, {bright, 1, 14}, cv::Mat(64, 64, CV_8UC1, cv::Scalar(255)), ZBP_RGGB, mixed);
-    for (int x = lamp.x; x < lamp.br().x; x += 2) {
-        EXPECT_NEAR(mixed.at<int>(110, x), 4 * kColour[0], 400) << x;
-        EXPECT_NEAR(mixed.at<int>(111, x + 1), 4 * kColour[2], 400) << x;
-    }
-}
-
-// Flames move within what stands still, and no border may show between them.
-TEST(LinearFusion, RestoredLightFadesOut) {
-    constexpr int kSide = 256, kLight = 3 * 16383;
-    const cv::Mat bright(kSide, kSide, CV_16UC1, cv::Scalar(16383));
-    const cv::Mat dark(kSide, kSide, CV_16UC1, cv::Scalar(kLight / 4));
-    cv::Mat mixed, ghosts = cv::Mat::zeros(64, 64, CV_8UC1);
-    bright.convertTo(mixed, CV_32S);
-    ghosts.colRange(0, 32) = 255;
-    restore_clipped_colours({dark, 4, 14}, {bright, 1, 14}, ghosts, ZBP_RGGB, mixed);
-    for (int x = 0; x < 128; x += 2) EXPECT_NEAR(mixed.at<int>(100, x), kLight, 100) << x;
-    for (int x = 2; x < kSide; x += 2)
-        EXPECT_LT(mixed.at<int>(100, x - 2) - mixed.at<int>(100, x), 0.6 * (kLight - 16383)) << x;
-    EXPECT_EQ(mixed.at<int>(100, 160), 16383);
 }
 
 // Somebody passes a bright window. Every exposure shows him elsewhere, and the picture only where the reference does.

@@ -1,0 +1,96 @@
+#include "nyxa/fusion/complete_lights.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <utility>
+
+#include <opencv2/imgproc.hpp>
+
+#include "base/bayer.h"
+#include "nyxa/fusion/light_areas.h"
+#include "raw/raw_scale.h"
+
+namespace nyxe {
+
+namespace {
+
+class Completion {
+public:
+    Completion(const Exposure& darker, const Exposure& brighter, float noise, int bayer)
+        : samples_(darker.samples), white_(brighter.gain * static_cast<float>(white_level(brighter.bits))),
+          darker_(darker, white_), brighter_(brighter, white_), noise_(noise), places_(bayer_positions(bayer)),
+          areas_(darker_, brighter_, samples_.size(), bayer) {}
+
+    void write(float scale, int bits) {
+        const cv::Mat same = compare();
+        const auto top = static_cast<float>(white_level(bits));
+        areas_.each_highlight([&](int x, int y, Cell seen) {
+            const Cell found = areas_.light_at(x, y, seen), shown = without_noise(darker_.at(x, y), seen, found);
+            const float share = static_cast<float>(same.at<std::uint8_t>(y / 2, x / 2)) / 255;
+            const Cell light = (found + share * (shown - found)) * white_ / scale + 0.5f;
+            for (int i = 0; i < 4; ++i)
+                samples_.at<std::uint16_t>(y + i / 2, x + i % 2) =
+                    static_cast<std::uint16_t>(std::clamp(light[i], 0.0f, top));
+        });
+    }
+
+private:
+    Cell noise_of(Cell light) const { return root(noise_ * (light + 2 * noise_)); } // reading a sample adds some
+
+    // 255 for the cells (CV_8UC1) where the darker exposure shows the same. Beside others it shows the edge of what has
+    // moved.
+    cv::Mat compare() const {
+        constexpr float kDifferent = 0.09f, kNoise = 2.8f;
+        constexpr int kEdge = 3; // cells
+        cv::Mat same(samples_.rows / 2, samples_.cols / 2, CV_8UC1, cv::Scalar(255));
+        areas_.each_highlight([&](int x, int y, Cell) {
+            const auto [light, seen] = means_around(x, y);
+            const Cell difference = size_of(light - seen) - kNoise * noise_of(seen);
+            if (highest(difference / (seen + 0.1f)) > kDifferent) same.at<std::uint8_t>(y / 2, x / 2) = 0;
+        });
+        cv::erode(same, same, cv::Mat::ones(2 * kEdge + 1, 2 * kEdge + 1, CV_8U));
+        cv::blur(same, same, {3, 3});
+        return same;
+    }
+
+    // Of both exposures, as if the darker one were clipped, too. A single cell of it has too much noise.
+    std::pair<Cell, Cell> means_around(int x, int y) const {
+        constexpr int kReach = 4; // samples
+        Cell light = {}, seen = {};
+        float cells = 0;
+        for (int j = std::max(y - kReach, 0); j <= std::min(y + kReach, samples_.rows - 2); j += 2)
+            for (int i = std::max(x - kReach, 0); i <= std::min(x + kReach, samples_.cols - 2); i += 2) {
+                light += clip(darker_.at(i, j));
+                seen += clip(brighter_.at(i, j));
+                ++cells;
+            }
+        return {light / cells, seen / cells};
+    }
+
+    // Takes as much from the difference to the `found` colour, and between the greens, as noise explains.
+    Cell without_noise(Cell own, Cell seen, Cell found) const {
+        const Cell wanted = fit(found, seen, own), noise = noise_of(wanted);
+        Cell calm = own + most(least(wanted - own, noise), -noise);
+        float &green = calm[places_[kGreenOnRed]], &other = calm[places_[kGreenOnBlue]];
+        const float allowed = noise[places_[kGreenOnRed]], grid = std::clamp((green - other) / 2, -allowed, allowed);
+        green -= grid;
+        other += grid;
+        return calm;
+    }
+
+    cv::Mat samples_; // of the darker exposure
+    float white_;     // of the brighter one
+    CellView darker_, brighter_;
+    float noise_;
+    std::array<int, 4> places_;
+    LightAreas areas_;
+};
+
+} // namespace
+
+void complete_lights(const Exposure& darker, const Exposure& brighter, float noise, int bayer) {
+    Completion(darker, brighter, noise, bayer).write(darker.gain, darker.bits);
+}
+
+} // namespace nyxe

@@ -1,0 +1,158 @@
+#include "nyxa/fusion/light_areas.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/bayer.h"
+
+namespace nyxe {
+
+namespace {
+
+// 1 where a light would look like what is seen, were it clipped, too; 0 from such a difference of any colour on.
+float alike(Cell light, Cell seen, float different) {
+    return std::max(1 - highest(size_of(clip(light) - seen) / (seen + 0.1f)) / different, 0.0f);
+}
+
+// They grow with the frame, or the search around each of them would take four times as long for twice the width.
+int side_in(cv::Size frame) {
+    constexpr int kSide = 8, kWidth = 2048;
+    return kSide * ((frame.width + kWidth - 1) / kWidth);
+}
+
+} // namespace
+
+LightAreas::LightAreas(const CellView& darker, const CellView& brighter, cv::Size size, int bayer)
+    : darker_(darker), brighter_(brighter), size_(size), places_(bayer_positions(bayer)), side_(side_in(size)),
+      rows_((size.height + side_ - 1) / side_), columns_((size.width + side_ - 1) / side_),
+      areas_(static_cast<std::size_t>(rows_ * columns_)) {
+    each_area([&](int x, int y) { at(x, y) = read_area(x, y); });
+    each_area([&](int x, int y) { at(x, y).whole = rate(x, y); });
+    each_area([&](int x, int y) { find_light(x, y); });
+    for (int i = 0; i < rows_ * columns_; ++i) continue_light(i % columns_, i / columns_, -1);
+    for (int i = rows_ * columns_ - 1; i >= 0; --i) continue_light(i % columns_, i / columns_, 1);
+}
+
+template <class Body> void LightAreas::each_area(Body&& body) {
+    parallel_rows(rows_, side_ * size_.width, [&](int y) {
+        for (int x = 0; x < columns_; ++x) body(x, y);
+    });
+}
+
+LightAreas::Area LightAreas::read_area(int column, int row) const {
+    Area area;
+    float cells = 0;
+    each_cell(column, row, [&](int x, int y) {
+        ++cells;
+        area.light += darker_.at(x, y);
+        const Cell seen = clip(brighter_.at(x, y));
+        if (highest(seen) <= kHighlight) return;
+        area.seen += seen;
+        ++area.highlights;
+    });
+    area.light /= std::max(cells, 1.0f);
+    area.seen /= std::max(area.highlights, 1.0f);
+    float &green = area.light[places_[kGreenOnRed]], &other = area.light[places_[kGreenOnBlue]];
+    green = other = (green + other) / 2;
+    return area;
+}
+
+// The rim of a light is darker than what lies beside it.
+float LightAreas::rate(int x, int y) const {
+    const Cell light = at(x, y).light;
+    if (highest(light) < kHighlight) return 0;
+    float brightest = sum(light);
+    for (int j = y - 1; j <= y + 1; ++j)
+        for (int i = x - 1; i <= x + 1; ++i)
+            if (inside(i, j)) brightest = std::max(brightest, sum(at(i, j).light));
+    return std::clamp((sum(light) / brightest - 0.8f) / 0.15f, 0.0f, 1.0f);
+}
+
+// The mean of what looks like an area's highlights. Nearer places count far more, the area itself most.
+void LightAreas::find_light(int x, int y) {
+    constexpr float kDifferent = 0.15f;
+    Area& own = at(x, y);
+    if (own.highlights == 0) return;
+    const auto add = [&](int right, int down) {
+        if (!inside(x + right, y + down)) return;
+        const Area& other = at(x + right, y + down);
+        if (other.whole <= 0) return;
+        const auto distance = static_cast<float>(1 + right * right + down * down);
+        const float weight = other.whole * alike(other.light, own.seen, kDifferent) / (distance * distance);
+        own.found += weight * other.light;
+        own.certainty += weight;
+    };
+    add(0, 0);
+    const int reach = columns_ / 12;
+    for (int ring = 1; ring <= reach; ++ring) {
+        for (int i = -ring; i < ring; ++i) {
+            add(i, -ring);
+            add(ring, i);
+            add(-i, ring);
+            add(-ring, -i);
+        }
+        const float area = static_cast<float>(ring * ring) / 4;
+        if (own.certainty * area * area > 4) break; // what lies farther hardly counts
+    }
+    if (own.certainty > 0) own.found /= own.certainty;
+}
+
+// A light has one colour: where nothing was found for a part of it, those beside it tell that were visited before.
+void LightAreas::continue_light(int x, int y, int before) {
+    constexpr float kUncertain = 1e-6f;
+    Area& own = at(x, y);
+    if (own.highlights == 0 || own.certainty > 0) return;
+    Cell light = {};
+    float total = 0;
+    for (const cv::Point way : {cv::Point(before, 0), cv::Point(-1, before), {0, before}, {1, before}}) {
+        if (!inside(x + way.x, y + way.y)) continue;
+        const Area& other = at(x + way.x, y + way.y);
+        if (other.certainty <= 0) continue;
+        const float weight = alike(other.found, own.seen, 0.3f);
+        light += weight * other.found;
+        total += weight;
+    }
+    if (total > 0) own.found = light / total, own.certainty = kUncertain;
+}
+
+// Red or blue that clips alone, when nothing tells how much of it there is: lights and what they shine on mostly change
+// as much from green to red as from blue to green.
+Cell LightAreas::likely_light(Cell seen) const {
+    constexpr float kClipped = 0.97f, kMost = 1.6f;
+    const float green = (seen[places_[kGreenOnRed]] + seen[places_[kGreenOnBlue]]) / 2;
+    if (green >= kClipped) return seen;
+    const int red = places_[kRed], blue = places_[kBlue];
+    for (const auto& [own, other] : {std::pair(red, blue), std::pair(blue, red)})
+        if (seen[own] >= kClipped)
+            seen[own] = std::clamp(green * green / std::max(seen[other], 0.1f), seen[own], kMost);
+    return seen;
+}
+
+// It lies between the middles of four areas, of which those count that look like it.
+Cell LightAreas::light_at(int x, int y, Cell seen) const {
+    constexpr float kMostFlicker = 1.6f; // of lamps
+    const int left = (x + side_ / 2) / side_ - 1, top = (y + side_ / 2) / side_ - 1;
+    const auto near = [&](int sample, int place) {
+        const int distance = std::abs(sample + 1 - side_ * place - side_ / 2);
+        return std::max(1 - static_cast<float>(distance) / static_cast<float>(side_), 0.02f);
+    };
+    Cell light = {};
+    float total = 0;
+    for (int j = top; j <= top + 1; ++j)
+        for (int i = left; i <= left + 1; ++i) {
+            if (!inside(i, j) || at(i, j).certainty <= 0) continue;
+            const Area& area = at(i, j);
+            const Cell found = fit(area.found, seen, area.found);
+            const float weight = near(x, i) * near(y, j) * area.certainty * (alike(found, seen, 0.2f) + 1e-3f);
+            light += weight * found;
+            total += weight;
+        }
+    const Cell likely = likely_light(seen);
+    if (total <= 0) return likely;
+    light /= total;
+    light *= std::clamp(highest(seen / (light + 1e-3f)), 1.0f, kMostFlicker); // it is white at least where it clips
+    return likely > seen ? most(light, likely) : light;
+}
+
+} // namespace nyxe
