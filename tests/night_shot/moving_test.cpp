@@ -165,6 +165,36 @@ TEST_F(Quality, KeepsBrightColoursWhereThingsMove) {
     }
 }
 
+// The bristles of a red brush clip in red alone, and the wind moves them. The longest exposure knows their green.
+TEST_F(Quality, KeepsBrightBristlesApartInTheWind) {
+    sim::Scene scene = sim::room_scene(1024, 768);
+    const cv::Rect brush(120, 100, 400, 300), inner(150, 130, 300, 240);
+    cv::Mat bristles(brush.size(), CV_32FC1);
+    cv::RNG(3).fill(bristles, cv::RNG::UNIFORM, 0, 1);
+    cv::blur(bristles, bristles, {3, 41});
+    cv::normalize(bristles, bristles, 0.45, 2.25, cv::NORM_MINMAX);
+    const double colour[3] = {1, 0.45, 0.2};
+    for (std::size_t i = 0; i < 3; ++i)
+        cv::Mat(colour[i] * bristles)
+            .copyTo(scene.light[i](brush + cv::Point(sim::Scene::kMargin, sim::Scene::kMargin)));
+    scene.sway = 4;
+    shoot(scene, {.exposures = kUsual, .shake = 2, .seed = 5});
+    const cv::Mat truth = capture_->truth(shot_.record.reference);
+    cv::Mat shown(inner.size() / 2, CV_32FC1), real(shown.size(), CV_32FC1); // greens
+    for (int y = 0; y < shown.rows; ++y)
+        for (int x = 0; x < shown.cols; ++x) {
+            const cv::Point at = inner.tl() + cv::Point(2 * x + 1, 2 * y);
+            shown.at<float>(y, x) = picture().samples.at(at.x, at.y);
+            real.at<float>(y, x) = std::sqrt(truth.at<float>(at));
+        }
+    for (cv::Mat* greens : {&shown, &real}) {
+        cv::Mat around;
+        cv::blur(*greens, around, {9, 9});
+        *greens -= around;
+    }
+    EXPECT_GT(shown.dot(real) / (cv::norm(shown) * cv::norm(real)), 0.85);
+}
+
 // Each exposure shows them elsewhere, and the longest, which has the say, knows nothing of the window behind them.
 TEST_F(Quality, ShowsPeopleBeforeAWindowOnce) {
     sim::Scene room = sim::room_scene(768, 576);
