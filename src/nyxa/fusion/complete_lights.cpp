@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <utility>
 
 #include <opencv2/imgproc.hpp>
 
@@ -42,11 +41,12 @@ private:
     // moved.
     cv::Mat compare() const {
         constexpr float kDifferent = 0.09f, kNoise = 2.8f;
-        constexpr int kEdge = 3; // cells
+        constexpr float kBlur = 0.25f; // cells by which bright things look larger in the darker exposure
+        constexpr int kEdge = 3;       // cells
         cv::Mat same(samples_.rows / 2, samples_.cols / 2, CV_8UC1, cv::Scalar(255));
         areas_.each_highlight([&](int x, int y, Cell) {
-            const auto [light, seen] = means_around(x, y);
-            const Cell difference = size_of(light - seen) - kNoise * noise_of(seen);
+            const auto [light, seen, edges] = means_around(x, y);
+            const Cell difference = most(light - seen - kBlur * edges, seen - light) - kNoise * noise_of(seen);
             if (highest(difference / (seen + 0.1f)) > kDifferent) same.at<std::uint8_t>(y / 2, x / 2) = 0;
         });
         cv::erode(same, same, cv::Mat::ones(2 * kEdge + 1, 2 * kEdge + 1, CV_8U));
@@ -54,22 +54,27 @@ private:
         return same;
     }
 
-    // Of both exposures, as if the darker one were clipped, too. A single cell of it has too much noise.
-    std::pair<Cell, Cell> means_around(int x, int y) const {
+    // Of both exposures, as if the darker one were clipped, too, and how much the brighter one changes from cell to
+    // cell. A single cell of the darker one has too much noise.
+    std::array<Cell, 3> means_around(int x, int y) const {
         constexpr int kReach = 4; // samples
-        Cell light = {}, seen = {};
+        Cell light = {}, seen = {}, edges = {};
         float cells = 0;
         for (int j = std::max(y - kReach, 0); j <= std::min(y + kReach, samples_.rows - 2); j += 2)
             for (int i = std::max(x - kReach, 0); i <= std::min(x + kReach, samples_.cols - 2); i += 2) {
                 light += clip(darker_.at(i, j));
-                seen += clip(brighter_.at(i, j));
+                const Cell bright = clip(brighter_.at(i, j));
+                seen += bright;
+                edges += size_of(bright - clip(brighter_.at(std::max(i - 2, 0), std::max(j - 2, 0))));
                 ++cells;
             }
-        return {light / cells, seen / cells};
+        return {light / cells, seen / cells, edges / cells};
     }
 
-    // Takes as much from the difference to the `found` colour, and between the greens, as noise explains.
-    Cell without_noise(Cell own, Cell seen, Cell found) const {
+    // What a cell of the darker exposure shows, as bright as the brighter one knows it to be. Takes as much from the
+    // difference to the `found` colour, and between the greens, as noise explains.
+    Cell without_noise(Cell shown, Cell seen, Cell found) const {
+        const Cell own = fit(shown, seen, shown);
         const Cell wanted = fit(found, seen, own), noise = noise_of(wanted);
         Cell calm = own + most(least(wanted - own, noise), -noise);
         float &green = calm[places_[kGreenOnRed]], &other = calm[places_[kGreenOnBlue]];

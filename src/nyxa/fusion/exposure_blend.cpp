@@ -4,30 +4,40 @@
 #include <cstdint>
 
 #include "base/parallel.h"
+#include "nyxa/fusion/bayer_cell.h"
 #include "nyxa/fusion/exposure_rows.h"
 
 namespace nyxe {
 
 namespace {
 
+// The colours of a cell are mixed alike: else fine bright lines, which the darker exposure shows less sharply or a
+// little beside their place, would change colour from sample to sample.
 template <class T>
 void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
+    constexpr float kBelow = 0.65f; // of white
     const Clipping clipping(brighter);
+    const CellView dark(darker, 1), bright(brighter, 1);
+    const float white = brighter.gain * static_cast<float>(white_level(brighter.bits));
     const EnlargedPlane<std::uint8_t> shares(weights, mixed.cols, mixed.rows);
-    parallel_ranges(mixed.rows, 32, [&](int begin, int end) {
+    parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
         WeightRow row(shares, mixed.cols);
-        for (int y = begin; y < end; ++y) {
-            if (!has_highlights(brighter.samples.row(y), clipping)) {
-                take_brighter<T>(brighter, {0, y, mixed.cols, 1}, mixed);
+        for (int y = 2 * begin; y < 2 * end; y += 2) {
+            if (!has_highlights(brighter.samples.rowRange(y, y + 2), clipping)) {
+                take_brighter<T>(brighter, {0, y, mixed.cols, 2}, mixed);
                 continue;
             }
             const float* weight = row.at(y);
-            const auto *dark = darker.samples.ptr<std::uint16_t>(y), *bright = brighter.samples.ptr<std::uint16_t>(y);
-            auto* out = mixed.ptr<T>(y);
-            for (int x = 0; x < mixed.cols; ++x) {
-                const float p = static_cast<float>(dark[x]) * darker.gain;
-                const float r = static_cast<float>(bright[x]) * brighter.gain;
-                out[x] = static_cast<T>(static_cast<int>(p + clipping.taken(weight[x], bright[x]) * (r - p) + 0.5f));
+            T *even = mixed.ptr<T>(y), *odd = mixed.ptr<T>(y + 1);
+            for (int x = 0; x < mixed.cols; x += 2) {
+                const Cell p = dark.at(x, y), r = bright.at(x, y);
+                const Cell below = (kBelow - r / white) / 0.2f;
+                const float taken = clipping.taken(weight[x], highest(r) / brighter.gain);
+                const Cell light = p + clip(most(below, Cell{} + taken)) * (r - p) + 0.5f;
+                even[x] = static_cast<T>(light[0]);
+                even[x + 1] = static_cast<T>(light[1]);
+                odd[x] = static_cast<T>(light[2]);
+                odd[x + 1] = static_cast<T>(light[3]);
             }
         }
     });

@@ -42,17 +42,19 @@ template <class Body> void LightAreas::each_area(Body&& body) {
 
 LightAreas::Area LightAreas::read_area(int column, int row) const {
     Area area;
-    float cells = 0;
+    float cells = 0, weights = 0;
     each_cell(column, row, [&](int x, int y) {
         ++cells;
         area.light += darker_.at(x, y);
         const Cell seen = clip(brighter_.at(x, y));
         if (highest(seen) <= kHighlight) return;
-        area.seen += seen;
+        const float weight = std::pow(sum(seen), 4); // the rim of a light is darker than its inside
+        area.seen += weight * seen;
+        weights += weight;
         ++area.highlights;
     });
     area.light /= std::max(cells, 1.0f);
-    area.seen /= std::max(area.highlights, 1.0f);
+    area.seen /= std::max(weights, 1e-3f);
     float &green = area.light[places_[kGreenOnRed]], &other = area.light[places_[kGreenOnBlue]];
     green = other = (green + other) / 2;
     return area;

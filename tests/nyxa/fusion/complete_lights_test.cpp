@@ -157,6 +157,23 @@ TEST(CompleteLights, AreOfOneColourWhereSomebodyHidThem) {
     }
 }
 
+// Neon letters are so bright that they look larger in the darker exposure, and so thin that no area lies within them.
+TEST(CompleteLights, NeonLettersAreNotGray) {
+    const Light neon = {11, 2, 2, 3.6f}, sign = {0.08f, 0.1f, 0.1f, 0.12f};
+    cv::Mat dark = expose(sign, sign, 1 / kDimmer, 1e6f);
+    const cv::Mat lit = expose(neon, neon, 1 / kDimmer, 1e6f);
+    for (const cv::Rect& stroke : {cv::Rect(27, 21, 10, 39), {51, 21, 10, 39}, {27, 35, 34, 9}})
+        lit(stroke).copyTo(dark(stroke));
+    const cv::Mat beside = (cv::Mat_<float>(1, 5) << 0.15f, 0, 0.7f, 0, 0.15f); // samples of the same colour
+    cv::sepFilter2D(dark, dark, -1, beside, beside);
+    const cv::Mat bright = cv::min(kDimmer * dark, kWhite);
+    cv::sepFilter2D(dark, dark, -1, beside, beside);
+    complete_lights({dark, kDimmer, 14}, {bright, 1, 14}, kDimmer / 25600, ZBP_RGGB);
+    for (const int x : {30, 32, 54, 56})
+        for (int y = 24; y < 58; y += 2)
+            EXPECT_GT(dark.at<std::uint16_t>(y, x), 3.5 * dark.at<std::uint16_t>(y, x + 1)) << x << ", " << y;
+}
+
 // A wall that clips in red alone stands before the sky. Who has passed hides both in the darker exposure.
 TEST(CompleteLights, WallsKeepTheirColourBehindThoseWhoPass) {
     const float wall[3] = {1.3f, 0.93f, 0.7f};
