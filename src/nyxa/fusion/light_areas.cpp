@@ -153,8 +153,9 @@ Cell LightAreas::light_at(int x, int y, Cell seen) const {
     const Cell likely = likely_light(seen);
     if (total <= 0) return likely * (2 - highest(known(seen))); // white at least, and rarely just that
     light /= total;
+    const float doubt = 1 - alike(light, seen, 0.2f);
     light *= std::clamp(highest(seen / (light + 1e-3f)), 1.0f, kMostFlicker); // it is white at least where it clips
-    return likely > seen ? most(light, likely) : light;
+    return likely > seen ? light + doubt * most(likely - light, Cell{}) : light;
 }
 
 } // namespace nyxe
