@@ -21,12 +21,12 @@ float share_kept(float own, float mixed, float doubt, float expected = 1) {
     return std::clamp((mixed + unsure * expected) / (std::max(own, 0.0f) + unsure), -1.0f, 1.0f);
 }
 
-constexpr int kFine = 3, kClear = 6; // periods a patch: faster waves hardly stand out from the noise
+constexpr int kFine = 3, kFinest = 6; // periods a patch: faster waves hardly stand out from the noise
 
 template <class Body> void each_fine_wave(Body&& body) {
     each_wave([&](int down, int across) {
         const int periods = down + std::abs(across);
-        if (periods >= kFine && periods <= kClear) body(down, across);
+        if (periods >= kFine && periods <= kFinest) body(down, across);
     });
 }
 

@@ -77,10 +77,10 @@ private:
         const Cell own = fit(shown, seen, shown);
         const Cell wanted = fit(found, seen, own), noise = noise_of(wanted);
         Cell calm = own + most(least(wanted - own, noise), -noise);
-        float &green = calm[places_[kGreenOnRed]], &other = calm[places_[kGreenOnBlue]];
-        const float allowed = noise[places_[kGreenOnRed]], grid = std::clamp((green - other) / 2, -allowed, allowed);
-        green -= grid;
-        other += grid;
+        const int green = places_[kGreenOnRed], other = places_[kGreenOnBlue];
+        const float grid = std::clamp((calm[green] - calm[other]) / 2, -noise[green], noise[green]);
+        calm[green] -= grid;
+        calm[other] += grid;
         return calm;
     }
 

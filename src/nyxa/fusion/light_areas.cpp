@@ -55,8 +55,8 @@ LightAreas::Area LightAreas::read_area(int column, int row) const {
     });
     area.light /= std::max(cells, 1.0f);
     area.seen /= std::max(weights, 1e-3f);
-    float &green = area.light[places_[kGreenOnRed]], &other = area.light[places_[kGreenOnBlue]];
-    green = other = (green + other) / 2;
+    const int green = places_[kGreenOnRed], other = places_[kGreenOnBlue];
+    area.light[green] = area.light[other] = (area.light[green] + area.light[other]) / 2;
     return area;
 }
 
