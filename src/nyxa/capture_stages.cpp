@@ -136,10 +136,10 @@ void CaptureRun::move_darker() {
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
-    if (!set_.tuning.fuse_lumas)
-        prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
-    else
+    if (set_.tuning.fuse_lumas)
         complete_darker(*bracket_, moved_, reference());
+    else
+        prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
 }
 
 void CaptureRun::prepare_darker() {

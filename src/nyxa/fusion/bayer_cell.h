@@ -9,15 +9,17 @@
 
 namespace nyxe {
 
-using Cell = float __attribute__((vector_size(16)));
+using BayerCell = float __attribute__((vector_size(16)));
 
-inline Cell size_of(Cell a) { return a > 0 ? a : -a; }
-inline Cell most(Cell a, Cell b) { return a > b ? a : b; }
-inline Cell least(Cell a, Cell b) { return a < b ? a : b; }
-inline Cell clip(Cell a) { return least(a, Cell{} + 1); }
-inline Cell root(Cell a) { return Cell{std::sqrt(a[0]), std::sqrt(a[1]), std::sqrt(a[2]), std::sqrt(a[3])}; }
-inline float highest(Cell a) { return std::max(std::max(a[0], a[1]), std::max(a[2], a[3])); }
-inline float sum(Cell a) { return a[0] + a[1] + a[2] + a[3]; }
+inline BayerCell size_of(BayerCell a) { return a > 0 ? a : -a; }
+inline BayerCell most(BayerCell a, BayerCell b) { return a > b ? a : b; }
+inline BayerCell least(BayerCell a, BayerCell b) { return a < b ? a : b; }
+inline BayerCell clip(BayerCell a) { return least(a, BayerCell{} + 1); }
+inline BayerCell root(BayerCell a) {
+    return BayerCell{std::sqrt(a[0]), std::sqrt(a[1]), std::sqrt(a[2]), std::sqrt(a[3])};
+}
+inline float highest(BayerCell a) { return std::max(std::max(a[0], a[1]), std::max(a[2], a[3])); }
+inline float sum(BayerCell a) { return a[0] + a[1] + a[2] + a[3]; }
 
 // An exposure as cells. `white` of the common scale is 1.
 class CellView {
@@ -25,10 +27,10 @@ public:
     CellView(const Exposure& exposure, float white) : samples_(exposure.samples), scale_(exposure.gain / white) {}
 
     // The one whose first sample is (x, y).
-    Cell at(int x, int y) const {
+    BayerCell at(int x, int y) const {
         const auto *even = samples_.ptr<std::uint16_t>(y) + x, *odd = samples_.ptr<std::uint16_t>(y + 1) + x;
-        return scale_ * Cell{static_cast<float>(even[0]), static_cast<float>(even[1]), static_cast<float>(odd[0]),
-                             static_cast<float>(odd[1])};
+        return scale_ * BayerCell{static_cast<float>(even[0]), static_cast<float>(even[1]), static_cast<float>(odd[0]),
+                                  static_cast<float>(odd[1])};
     }
 
 private:

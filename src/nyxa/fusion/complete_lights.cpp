@@ -24,10 +24,10 @@ public:
     void write(float scale, int bits) {
         const cv::Mat same = compare();
         const auto top = static_cast<float>(white_level(bits));
-        areas_.each_highlight([&](int x, int y, Cell seen) {
-            const Cell found = areas_.light_at(x, y, seen), shown = without_noise(darker_.at(x, y), seen, found);
+        areas_.each_highlight([&](int x, int y, BayerCell seen) {
+            const BayerCell found = areas_.light_at(x, y, seen), shown = without_noise(darker_.at(x, y), seen, found);
             const float share = static_cast<float>(same.at<std::uint8_t>(y / 2, x / 2)) / 255;
-            const Cell light = (found + share * (shown - found)) * white_ / scale + 0.5f;
+            const BayerCell light = (found + share * (shown - found)) * white_ / scale + 0.5f;
             for (int i = 0; i < 4; ++i)
                 samples_.at<std::uint16_t>(y + i / 2, x + i % 2) =
                     static_cast<std::uint16_t>(std::clamp(light[i], 0.0f, top));
@@ -35,7 +35,9 @@ public:
     }
 
 private:
-    Cell noise_of(Cell light) const { return root(noise_ * (light + 2 * noise_)); } // reading a sample adds some
+    BayerCell noise_of(BayerCell light) const {
+        return root(noise_ * (light + 2 * noise_));
+    } // reading a sample adds some
 
     // 255 for the cells (CV_8UC1) where the darker exposure shows the same. Beside others it shows the edge of what has
     // moved.
@@ -44,9 +46,9 @@ private:
         constexpr float kBlur = 0.25f; // cells by which bright things look larger in the darker exposure
         constexpr int kEdge = 3;       // cells
         cv::Mat same(samples_.rows / 2, samples_.cols / 2, CV_8UC1, cv::Scalar(255));
-        areas_.each_highlight([&](int x, int y, Cell) {
+        areas_.each_highlight([&](int x, int y, BayerCell) {
             const auto [light, seen, edges] = means_around(x, y);
-            const Cell difference = most(light - seen - kBlur * edges, seen - light) - kNoise * noise_of(seen);
+            const BayerCell difference = most(light - seen - kBlur * edges, seen - light) - kNoise * noise_of(seen);
             if (highest(difference / (seen + 0.1f)) > kDifferent) same.at<std::uint8_t>(y / 2, x / 2) = 0;
         });
         cv::erode(same, same, cv::Mat::ones(2 * kEdge + 1, 2 * kEdge + 1, CV_8U));
@@ -56,14 +58,14 @@ private:
 
     // Of both exposures, as if the darker one were clipped, too, and how much the brighter one changes from cell to
     // cell. A single cell of the darker one has too much noise.
-    std::array<Cell, 3> means_around(int x, int y) const {
+    std::array<BayerCell, 3> means_around(int x, int y) const {
         constexpr int kReach = 4; // samples
-        Cell light = {}, seen = {}, edges = {};
+        BayerCell light = {}, seen = {}, edges = {};
         float cells = 0;
         for (int j = std::max(y - kReach, 0); j <= std::min(y + kReach, samples_.rows - 2); j += 2)
             for (int i = std::max(x - kReach, 0); i <= std::min(x + kReach, samples_.cols - 2); i += 2) {
                 light += clip(darker_.at(i, j));
-                const Cell bright = clip(brighter_.at(i, j));
+                const BayerCell bright = clip(brighter_.at(i, j));
                 seen += bright;
                 edges += size_of(bright - clip(brighter_.at(std::max(i - 2, 0), std::max(j - 2, 0))));
                 ++cells;
@@ -73,10 +75,10 @@ private:
 
     // What a cell of the darker exposure shows, as bright as the brighter one knows it to be. Takes as much from the
     // difference to the `found` colour, and between the greens, as noise explains.
-    Cell without_noise(Cell shown, Cell seen, Cell found) const {
-        const Cell own = fit(shown, seen, shown);
-        const Cell wanted = fit(found, seen, own), noise = noise_of(wanted);
-        Cell calm = own + most(least(wanted - own, noise), -noise);
+    BayerCell without_noise(BayerCell shown, BayerCell seen, BayerCell found) const {
+        const BayerCell own = fit(shown, seen, shown);
+        const BayerCell wanted = fit(found, seen, own), noise = noise_of(wanted);
+        BayerCell calm = own + most(least(wanted - own, noise), -noise);
         const int green = places_[kGreenOnRed], other = places_[kGreenOnBlue];
         const float grid = std::clamp((calm[green] - calm[other]) / 2, -noise[green], noise[green]);
         calm[green] -= grid;

@@ -30,10 +30,10 @@ void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weig
             const float* weight = row.at(y);
             T *even = mixed.ptr<T>(y), *odd = mixed.ptr<T>(y + 1);
             for (int x = 0; x < mixed.cols; x += 2) {
-                const Cell p = dark.at(x, y), r = bright.at(x, y);
-                const Cell below = (kBelow - r / white) / 0.2f;
+                const BayerCell p = dark.at(x, y), r = bright.at(x, y);
+                const BayerCell below = (kBelow - r / white) / 0.2f;
                 const float taken = clipping.taken(weight[x], highest(r) / brighter.gain);
-                const Cell light = p + clip(most(below, Cell{} + taken)) * (r - p) + 0.5f;
+                const BayerCell light = p + clip(most(below, BayerCell{} + taken)) * (r - p) + 0.5f;
                 even[x] = static_cast<T>(light[0]);
                 even[x + 1] = static_cast<T>(light[1]);
                 odd[x] = static_cast<T>(light[2]);

@@ -11,7 +11,7 @@ namespace nyxe {
 namespace {
 
 // 1 where a light would look like what is seen, were it clipped, too; 0 from such a difference of any colour on.
-float alike(Cell light, Cell seen, float different) {
+float alike(BayerCell light, BayerCell seen, float different) {
     return std::max(1 - highest(size_of(clip(light) - seen) / (seen + 0.1f)) / different, 0.0f);
 }
 
@@ -46,7 +46,7 @@ LightAreas::Area LightAreas::read_area(int column, int row) const {
     each_cell(column, row, [&](int x, int y) {
         ++cells;
         area.light += darker_.at(x, y);
-        const Cell seen = clip(brighter_.at(x, y));
+        const BayerCell seen = clip(brighter_.at(x, y));
         if (highest(seen) <= kHighlight) return;
         const float weight = std::pow(sum(seen), 4); // the rim of a light is darker than its inside
         area.seen += weight * seen;
@@ -62,7 +62,7 @@ LightAreas::Area LightAreas::read_area(int column, int row) const {
 
 // The rim of a light is darker than what lies beside it.
 float LightAreas::rate(int x, int y) const {
-    const Cell light = at(x, y).light;
+    const BayerCell light = at(x, y).light;
     if (highest(light) < kHighlight) return 0;
     float brightest = sum(light);
     for (int j = y - 1; j <= y + 1; ++j)
@@ -105,7 +105,7 @@ void LightAreas::continue_light(int x, int y, int before) {
     constexpr float kUncertain = 1e-6f;
     Area& own = at(x, y);
     if (own.highlights == 0 || own.certainty > 0) return;
-    Cell light = {};
+    BayerCell light = {};
     float total = 0;
     for (const cv::Point way : {cv::Point(before, 0), cv::Point(-1, before), {0, before}, {1, before}}) {
         if (!inside(x + way.x, y + way.y)) continue;
@@ -120,7 +120,7 @@ void LightAreas::continue_light(int x, int y, int before) {
 
 // Red or blue that clips alone, when nothing tells how much of it there is: lights and what they shine on mostly change
 // as much from green to red as from blue to green.
-Cell LightAreas::likely_light(Cell seen) const {
+BayerCell LightAreas::likely_light(BayerCell seen) const {
     constexpr float kClipped = 0.97f, kMost = 1.6f;
     const float green = (seen[places_[kGreenOnRed]] + seen[places_[kGreenOnBlue]]) / 2;
     if (green >= kClipped) return seen;
@@ -132,30 +132,30 @@ Cell LightAreas::likely_light(Cell seen) const {
 }
 
 // It lies between the middles of four areas, of which those count that look like it.
-Cell LightAreas::light_at(int x, int y, Cell seen) const {
+BayerCell LightAreas::light_at(int x, int y, BayerCell seen) const {
     constexpr float kMostFlicker = 1.6f; // of lamps
     const int left = (x + side_ / 2) / side_ - 1, top = (y + side_ / 2) / side_ - 1;
     const auto near = [&](int sample, int place) {
         const int distance = std::abs(sample + 1 - side_ * place - side_ / 2);
         return std::max(1 - static_cast<float>(distance) / static_cast<float>(side_), 0.02f);
     };
-    Cell light = {};
+    BayerCell light = {};
     float total = 0;
     for (int j = top; j <= top + 1; ++j)
         for (int i = left; i <= left + 1; ++i) {
             if (!inside(i, j) || at(i, j).certainty <= 0) continue;
             const Area& area = at(i, j);
-            const Cell found = fit(area.found, seen, area.found);
+            const BayerCell found = fit(area.found, seen, area.found);
             const float weight = near(x, i) * near(y, j) * area.certainty * (alike(found, seen, 0.2f) + 1e-3f);
             light += weight * found;
             total += weight;
         }
-    const Cell likely = likely_light(seen);
+    const BayerCell likely = likely_light(seen);
     if (total <= 0) return likely * (2 - highest(known(seen))); // white at least, and rarely just that
     light /= total;
     const float doubt = 1 - alike(light, seen, 0.2f);
     light *= std::clamp(highest(seen / (light + 1e-3f)), 1.0f, kMostFlicker); // it is white at least where it clips
-    return likely > seen ? light + doubt * most(likely - light, Cell{}) : light;
+    return likely > seen ? light + doubt * most(likely - light, BayerCell{}) : light;
 }
 
 } // namespace nyxe

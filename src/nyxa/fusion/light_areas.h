@@ -12,12 +12,12 @@
 namespace nyxe {
 
 // How far the brighter exposure is right: 0 where it clips.
-inline Cell known(Cell seen) { return most(clip((0.94f - seen) / 0.14f), Cell{}); }
+inline BayerCell known(BayerCell seen) { return most(clip((0.94f - seen) / 0.14f), BayerCell{}); }
 
 // `light`, but as bright as the brighter exposure shows it, where it does not clip; `shown` tells a little, too.
-inline Cell fit(Cell light, Cell seen, Cell shown) {
+inline BayerCell fit(BayerCell light, BayerCell seen, BayerCell shown) {
     constexpr float kDarker = 0.03f;
-    const Cell sure = known(seen);
+    const BayerCell sure = known(seen);
     return light * (sum(sure * seen + kDarker * shown) / (sum((sure + kDarker) * light) + 1e-3f));
 }
 
@@ -27,7 +27,7 @@ public:
     LightAreas(const CellView& darker, const CellView& brighter, cv::Size size, int bayer);
 
     // The light of the cell at (x, y), where the brighter exposure shows `seen`.
-    Cell light_at(int x, int y, Cell seen) const;
+    BayerCell light_at(int x, int y, BayerCell seen) const;
 
     // Calls body(x, y, what the brighter exposure shows) for all cells that are clipped or nearly so. In parallel.
     template <class Body> void each_highlight(Body&& body) const {
@@ -35,7 +35,8 @@ public:
             for (int column = 0; column < columns_; ++column)
                 if (at(column, row).highlights > 0)
                     each_cell(column, row, [&](int x, int y) {
-                        if (const Cell seen = clip(brighter_.at(x, y)); highest(seen) > kHighlight) body(x, y, seen);
+                        if (const BayerCell seen = clip(brighter_.at(x, y)); highest(seen) > kHighlight)
+                            body(x, y, seen);
                     });
         });
     }
@@ -45,10 +46,10 @@ private:
 
     struct Area {
         float highlights = 0; // cells of the brighter exposure
-        Cell seen = {};       // their mean
-        Cell light = {};      // the mean of the darker exposure
+        BayerCell seen = {};  // their mean
+        BayerCell light = {}; // the mean of the darker exposure
         float whole = 0;      // how far that shows the inside of a light alone
-        Cell found = {};      // the light of the highlights
+        BayerCell found = {}; // the light of the highlights
         float certainty = 0;  // 0 when none was found
     };
 
@@ -68,7 +69,7 @@ private:
     float rate(int x, int y) const;
     void find_light(int x, int y);
     void continue_light(int x, int y, int before);
-    Cell likely_light(Cell seen) const;
+    BayerCell likely_light(BayerCell seen) const;
 
     CellView darker_, brighter_;
     cv::Size size_; // of the frames

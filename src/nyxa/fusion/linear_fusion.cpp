@@ -83,8 +83,7 @@ void take_merged_alone(const Exposure& merged, ToneMap& tone, cv::Mat& fused) {
 
 } // namespace
 
-// Lamps would come out double if the darkest of three, which no ghost search looks
-// at, were not in place.
+// Lamps would come out double if the darkest of three, which no ghost search looks at, were not in place.
 std::size_t darkest_used(const AlignedBracket& bracket, const effect_param& tuning) {
     if (bracket.exposures.size() < 3) return 0;
     const bool too_dark = tuning.lowlow_level > tuning.lowlow_limit || tuning.lowlow_level2 > tuning.lowlow_limit2;
