@@ -69,8 +69,7 @@ std::vector<std::optional<Homography>> camera_motion(const std::vector<cv::Mat>&
         const auto image = static_cast<std::size_t>(i);
         small[image] = thumbnail(luminance[image]);
     });
-    BurstRegistration registration(small[0]);
-    std::vector<std::optional<Homography>> motion = registration.find({small.begin() + 1, small.end()});
+    std::vector<std::optional<Homography>> motion = Registration(small[0]).find({small.begin() + 1, small.end()});
     for (std::optional<Homography>& map : motion)
         if (map) map = registration::enlarged(*map, reduction(luminance[0].size()));
     return motion;

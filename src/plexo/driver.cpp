@@ -86,7 +86,7 @@ void OclMfState::merge_frame(bool more) {
     if (more) take_next(lumNext_);
     if (has_frame_) {
         std::optional<Homography> motion;
-        if (!small_gray_.empty()) motion = camera_->find({small_gray_})[0]; // while the GPU is busy
+        if (!small_gray_.empty()) motion = camera_->find({small_gray_}, ways_)[0]; // while the GPU is busy
         const BesideMerge beside(env_);
         search_.OclSettleMotion(motion);
     }

@@ -79,7 +79,8 @@ private:
 
     bool has_frame_ = false; // beside the reference
     cv::Mat small_gray_;     // of the frame that was taken in last, a quarter of its size
-    std::optional<BurstRegistration> camera_;
+    std::optional<Registration> camera_;
+    registration::CameraWays ways_;
 };
 
 } // namespace nyxe::plexo

@@ -106,15 +106,4 @@ void MotionEquations::add(const Motion& factors, double value, double weight) {
 
 Motion MotionEquations::solve() const { return left_.solve(right_, cv::DECOMP_CHOLESKY); }
 
-double MotionEquations::error(const Motion& motion, const UnitPlane& plane) const {
-    const cv::Matx<double, 8, 8> covariance = left_.inv(cv::DECOMP_CHOLESKY);
-    double variance = 0;
-    for (const cv::Point2d& corner : plane.corners())
-        for (const cv::Point2d& direction : {cv::Point2d(1, 0), cv::Point2d(0, 1)}) {
-            const Motion factors = shift_factors(motion, corner, direction);
-            variance += factors.dot(covariance * factors) / 4;
-        }
-    return plane.unit() * error_ * std::sqrt(variance);
-}
-
 } // namespace nyxe::registration

@@ -89,9 +89,6 @@ public:
 
     Motion solve() const;
 
-    // How far that motion typically takes a corner of the plane astray.
-    double error(const Motion& motion, const UnitPlane& plane) const;
-
 private:
     void expect(const Motion& factors, const Motion& expected, double spread);
 

@@ -59,8 +59,23 @@ Registration::Registration(const cv::Mat& reference)
     : reference_(reference), noise_(noise_of(reference)), tiles_(pyramid_of(reference, noise_)),
       shifts_(tiles_.pictures()) {}
 
-std::vector<std::optional<PlacedFrame>> Registration::place(const std::vector<cv::Mat>& images,
-                                                            CameraWays& ways) const {
+std::optional<Homography> Registration::refine(const cv::Mat& image, const NoisePyramid& frame,
+                                               std::optional<Start> start) const {
+    // What does not stand out in the picture as a whole may still have corners.
+    if (!start) {
+        const auto map = ransac_homography(track_frame(track_features(reference_), image), image.size());
+        if (!map) return std::nullopt;
+        start = Start{*map, {}};
+    }
+    return tiles_.refine(frame, *start);
+}
+
+std::vector<std::optional<Homography>> Registration::find(const std::vector<cv::Mat>& images) const {
+    CameraWays ways;
+    return find(images, ways);
+}
+
+std::vector<std::optional<Homography>> Registration::find(const std::vector<cv::Mat>& images, CameraWays& ways) const {
     std::vector<NoisePyramid> frames(images.size());
     std::vector<Ways> found(images.size());
     each_of(images.size(), [&](std::size_t i) {
@@ -68,40 +83,8 @@ std::vector<std::optional<PlacedFrame>> Registration::place(const std::vector<cv
         found[i] = shifts_.find(frames[i]);
     });
     const std::vector<std::optional<Start>> starts = ways.choose(found);
-    std::vector<std::optional<PlacedFrame>> placed(images.size());
-    each_of(images.size(), [&](std::size_t i) { placed[i] = refine(images[i], frames[i], starts[i]); });
-    return placed;
-}
-
-std::optional<PlacedFrame> Registration::refine(const cv::Mat& image, const NoisePyramid& frame,
-                                                std::optional<Start> start) const {
-    // What does not stand out in the picture as a whole may still have corners.
-    if (!start) {
-        const auto map = ransac_homography(track_frame(track_features(reference_), image), image.size());
-        if (!map) return std::nullopt;
-        start = Start{*map, {}};
-    }
-    const auto found = tiles_.refine(frame, *start);
-    if (!found) return std::nullopt;
-    return PlacedFrame(frame, *found);
-}
-
-std::vector<std::optional<Homography>> Registration::find(const std::vector<cv::Mat>& images) const {
-    CameraWays ways;
-    std::vector<std::optional<Homography>> motions;
-    for (const std::optional<PlacedFrame>& frame : place(images, ways))
-        motions.push_back(frame ? std::optional(frame->camera({})) : std::nullopt);
-    return motions;
-}
-
-std::vector<std::optional<Homography>> BurstRegistration::find(const std::vector<cv::Mat>& images) {
-    const std::size_t known = found_.size();
-    const std::vector<std::optional<PlacedFrame>> placed = registration_.place(images, ways_);
-    for (const std::optional<PlacedFrame>& frame : placed) found_.push_back(frame.value_or(PlacedFrame()));
     std::vector<std::optional<Homography>> motions(images.size());
-    each_of(images.size(), [&](std::size_t i) {
-        if (placed[i]) motions[i] = found_[known + i].camera(found_);
-    });
+    each_of(images.size(), [&](std::size_t i) { motions[i] = refine(images[i], frames[i], starts[i]); });
     return motions;
 }
 

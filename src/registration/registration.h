@@ -6,8 +6,8 @@
 
 #include <opencv2/core.hpp>
 
-#include "registration/placed_frame.h"
 #include "registration/shift_search.h"
+#include "registration/tile_registration.h"
 
 namespace nyxe {
 
@@ -21,31 +21,18 @@ public:
     // that, or when no hand shakes that far. They tell together what stands still.
     std::vector<std::optional<Homography>> find(const std::vector<cv::Mat>& images) const;
 
+    // The same for a burst that comes bit by bit: `ways` remembers what earlier images told.
+    std::vector<std::optional<Homography>> find(const std::vector<cv::Mat>& images,
+                                                registration::CameraWays& ways) const;
+
 private:
-    friend class BurstRegistration;
-    std::vector<std::optional<registration::PlacedFrame>> place(const std::vector<cv::Mat>& images,
-                                                                registration::CameraWays& ways) const;
-    std::optional<registration::PlacedFrame> refine(const cv::Mat& image, const registration::NoisePyramid& frame,
-                                                    std::optional<registration::Start> start) const;
+    std::optional<Homography> refine(const cv::Mat& image, const registration::NoisePyramid& frame,
+                                     std::optional<registration::Start> start) const;
 
     cv::Mat reference_;
     double noise_; // of the gray levels
     registration::TileRegistration tiles_;
     registration::ShiftSearch shifts_;
-};
-
-// The same for images that show the scene with the reference's noise: in the dark, each helps to find the others.
-class BurstRegistration {
-public:
-    explicit BurstRegistration(const cv::Mat& reference) : registration_(reference) {}
-
-    // Those of earlier calls help too.
-    std::vector<std::optional<Homography>> find(const std::vector<cv::Mat>& images);
-
-private:
-    Registration registration_;
-    registration::CameraWays ways_;
-    std::vector<registration::PlacedFrame> found_;
 };
 
 } // namespace nyxe

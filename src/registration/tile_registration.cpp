@@ -89,28 +89,23 @@ MotionEquations TileRegistration::weigh(const std::vector<Clue>& clues, const Mo
     return equations;
 }
 
-std::optional<TileRegistration::Found> TileRegistration::refine(const NoisePyramid& frame, const Start& start,
-                                                                int finest) const {
+std::optional<Homography> TileRegistration::refine(const NoisePyramid& frame, const Start& start, int finest) const {
     const UnitPlane& plane = tiles_.plane();
     const Motion begun = plane.from_pixels(start.camera);
-    Found found = {start.camera, 0};
     Motion motion = begun;
     for (int level = overview_level(frame); level >= finest; --level) {
         const Homography coarse = enlarged(plane.to_pixels(motion), 1.0 / (1 << overview_level(frame)));
         const cv::Mat left_out = passing(overview(pictures()), overview(frame), coarse, start.others);
-        if (!left_out.empty()) found.passing = cv::countNonZero(left_out) / static_cast<double>(left_out.total());
         for (int step = 0; step < kMostSteps; ++step) {
             const Motion before = motion;
             MotionEquations equations = weigh(look(level, frame, before, left_out), expect(before, begun));
             equations.keep_size(turned_camera(before));
             motion = equations.solve();
-            found.error = equations.error(motion, plane);
             if (!(plane.distance(motion, before) >= kSettled * (1 << level))) break;
         }
     }
     if (!(plane.distance(motion, begun) <= kMostImprovement * plane.unit())) return std::nullopt;
-    found.camera = plane.to_pixels(motion);
-    return found;
+    return plane.to_pixels(motion);
 }
 
 // Each level improves on the one before it as far as its tiles know better.

@@ -48,14 +48,10 @@ public:
     const NoisePyramid& pictures() const { return tiles_.pictures(); }
     const UnitPlane& plane() const { return tiles_.plane(); }
 
-    struct Found {
-        Homography camera;  // from level 0 of the reference to that of the frame
-        double error;       // that is typical of it, in pixels at the corners
-        double passing = 0; // the share of the picture that goes another way
-    };
-    // Improves what is known to about a pixel of the overview. Nothing when the frame shows no scene that lies
-    // there. Several frames may be refined at once. Levels before `finest` are not looked at.
-    std::optional<Found> refine(const NoisePyramid& frame, const Start& start, int finest = 0) const;
+    // From level 0 of the reference to that of the frame. Improves what is known to about a pixel of the overview.
+    // Nothing when the frame shows no scene that lies there. Several frames may be refined at once. Levels before
+    // `finest` are not looked at.
+    std::optional<Homography> refine(const NoisePyramid& frame, const Start& start, int finest = 0) const;
 
     // What `map` leaves: the way from where it expects a pixel of level 0 to where the frame shows it.
     LocalShifts follow(const NoisePyramid& frame, const Homography& map) const;

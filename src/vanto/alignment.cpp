@@ -81,7 +81,6 @@ Motions BurstAlignment::align(std::size_t first, std::size_t count) {
     std::vector<NoisePyramid> pyramids(count);
     std::vector<Ways> ways(count);
     Motions motions(count);
-    found_.resize(first + count);
     const auto each_frame = [&](auto&& body) {
         parallel_each(static_cast<int>(count), [&](int i) {
             const std::size_t frame = first + static_cast<std::size_t>(i);
@@ -96,12 +95,8 @@ Motions BurstAlignment::align(std::size_t first, std::size_t count) {
     each_frame([&](std::size_t frame, const NoisePyramid& pyramid) {
         // Where nothing stands out from the noise, most hands do not move far.
         const Start start = starts[frame - first].value_or(Start());
-        const auto found = reference_->registration.refine(pyramid, start, finest_of(pyramid));
-        found_[frame] = PlacedFrame(pyramid, found.value_or(TileRegistration::Found{start.camera, 0}));
-    });
-    each_frame([&](std::size_t frame, const NoisePyramid& pyramid) {
         PictureMotion& motion = motions[frame - first];
-        motion.camera = found_[frame].camera(found_);
+        motion.camera = reference_->registration.refine(pyramid, start, finest_of(pyramid)).value_or(start.camera);
         motion.shifts = reference_->registration.follow(pyramid, motion.camera);
     });
     return motions;

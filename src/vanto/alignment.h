@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/view.h"
-#include "registration/placed_frame.h"
+#include "registration/tile_registration.h"
 #include "vanto/frame_noise.h"
 
 namespace nyxe::vanto {
@@ -20,8 +20,8 @@ struct Burst {
 // From the cells of the reference to those of each frame.
 using Motions = std::vector<registration::PictureMotion>;
 
-// Aligns the frames of a burst to its reference, one after another or several at once. Those that are found help to
-// find the others.
+// Aligns the frames of a burst to its reference, one after another or several at once. They tell together what
+// stands still.
 class BurstAlignment {
 public:
     // Looks at the reference alone.
@@ -36,7 +36,6 @@ private:
     const Burst& burst_;
     std::unique_ptr<const Reference> reference_;
     registration::CameraWays ways_;
-    std::vector<registration::PlacedFrame> found_;
 };
 
 } // namespace nyxe::vanto

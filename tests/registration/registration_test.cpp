@@ -174,8 +174,7 @@ TEST(Registration, LampsTellWhichWayACrowdDoesNotGo) {
     }
 }
 
-// No lamp tells them apart. In the first frame a hand could have done what the people did, but not in all of them. Nor
-// do the frames of a burst send each other after them, though the people are what they show best.
+// No lamp tells them apart. In the first frame a hand could have done what the people did, but not in all of them.
 TEST(Registration, FramesTellTogetherWhoWalks) {
     const cv::Size size(1024, 768);
     const auto look = [&](const Homography& camera, int steps, int seed) {
@@ -188,15 +187,15 @@ TEST(Registration, FramesTellTogetherWhoWalks) {
         images.push_back(look(truth.back(), 16 * frame, frame + 1));
     }
     const cv::Mat reference = look(kIdentity, 0, 1);
-    for (const auto& found : {Registration(reference).find(images), BurstRegistration(reference).find(images)})
-        for (std::size_t i = 0; i < images.size(); ++i) {
-            ASSERT_TRUE(found[i]) << i;
-            EXPECT_LT(corner_error(*found[i], truth[i], size), 2) << i;
-        }
+    const auto found = Registration(reference).find(images);
+    for (std::size_t i = 0; i < images.size(); ++i) {
+        ASSERT_TRUE(found[i]) << i;
+        EXPECT_LT(corner_error(*found[i], truth[i], size), 2) << i;
+    }
 }
 
 // Between any two of the frames, the crowd is what can be seen best.
-TEST(Registration, FramesOfABurstDoNotSendEachOtherAfterACrowd) {
+TEST(Registration, FramesOfABurstDoNotFollowACrowd) {
     const cv::Size size(1024, 768);
     std::vector<cv::Mat> images;
     std::vector<Homography> truth;
@@ -204,7 +203,7 @@ TEST(Registration, FramesOfABurstDoNotSendEachOtherAfterACrowd) {
         truth.push_back(hand_shake(size, 0, 7 * (frame % 3) - 6, 4 * (frame % 2)));
         images.push_back(wall_behind_crowd(truth.back(), 30 + 6 * frame, 8, frame + 1));
     }
-    const auto found = BurstRegistration(wall_behind_crowd(kIdentity, 0, 8, 1)).find(images);
+    const auto found = Registration(wall_behind_crowd(kIdentity, 0, 8, 1)).find(images);
     for (std::size_t i = 0; i < images.size(); ++i) {
         ASSERT_TRUE(found[i]) << i;
         EXPECT_LT(corner_error(*found[i], truth[i], size), 2) << i;
@@ -235,37 +234,6 @@ TEST(Registration, FindsATurnInTheDark) {
         ASSERT_TRUE(found) << degrees;
         EXPECT_LT(corner_error(*found, truth, size), 1) << degrees;
     }
-}
-
-// One of them shows nothing, which harms none of the others.
-TEST(Registration, FramesOfABurstHelpEachOtherInTheDark) {
-    const cv::Size size(640, 480);
-    const cv::Point2d shifts[] = {{12, -7}, {-60, 35}, {25, 40}, {0, 0}, {-18, -30}, {45, 10}};
-    constexpr std::size_t kEmpty = 3;
-    double alone = 0, together = 0;
-    for (int burst = 0; burst < 4; ++burst) {
-        const cv::Mat reference = faint_image(size, kIdentity, 15, 100 * burst);
-        std::vector<Homography> truth;
-        std::vector<cv::Mat> images;
-        for (const cv::Point2d& shift : shifts) {
-            truth.push_back(camera_turn(size, 0.75, shift, 0.01 * shift.x));
-            images.push_back(faint_image(size, truth.back(), 15, 100 * burst + static_cast<int>(images.size()) + 1));
-        }
-        cv::RNG(static_cast<std::uint64_t>(100 * burst + 50)).fill(images[kEmpty], cv::RNG::NORMAL, 30, 15);
-
-        const auto found = BurstRegistration(reference).find(images);
-        ASSERT_EQ(found.size(), images.size());
-        const Registration registration(reference);
-        for (std::size_t i = 0; i < images.size(); ++i) {
-            const auto single = registration.find({images[i]})[0];
-            ASSERT_EQ(found[i].has_value(), i != kEmpty);
-            ASSERT_EQ(single.has_value(), i != kEmpty);
-            if (i == kEmpty) continue;
-            alone += std::pow(corner_error(*single, truth[i], size), 2);
-            together += std::pow(corner_error(*found[i], truth[i], size), 2);
-        }
-    }
-    EXPECT_LT(std::sqrt(together / alone), 0.75);
 }
 
 TEST(Registration, DoesNotGuess) {
