@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -49,28 +48,10 @@ public:
             for (int y = -kApart; y <= kApart; ++y)
                 for (int x = -kApart; x <= kApart; ++x) left_(around(at + cv::Point(x, y))) = 0;
         }
-        if (shifts.size() > 1) add_usual_one(shifts);
         return shifts;
     }
 
 private:
-    // Behind a crowd, little is left that both pictures show of what stands still. But the camera went not far.
-    void add_usual_one(std::vector<cv::Point2d>& shifts) {
-        constexpr double kUsual = 0.02; // of the picture's longer side
-        constexpr float kLeast = 5;     // times the typical score
-        const int reach = static_cast<int>(kUsual * std::max(scores_.cols, scores_.rows));
-        float best = kLeast;
-        std::optional<cv::Point> found;
-        for (int y = -reach; y <= reach; ++y)
-            for (int x = -reach; x <= reach; ++x) {
-                const cv::Point at = around({x, y});
-                if (!(left_(at) > best) || !is_top(at)) continue;
-                best = left_(at);
-                found = at;
-            }
-        if (found) shifts.push_back(top(*found));
-    }
-
     cv::Point around(cv::Point at) const {
         return {(at.x + 2 * scores_.cols) % scores_.cols, (at.y + 2 * scores_.rows) % scores_.rows};
     }

@@ -65,46 +65,6 @@ void place_on_last(std::vector<AlignedExposure>& exposures) {
     for (std::size_t i = 0; i < darker.size(); ++i) place(exposures[i], motions[i]);
 }
 
-// How far a map moves the corner of the picture that it moves furthest.
-double furthest_way(const Homography& map, cv::Size size) {
-    double furthest = 0;
-    for (const cv::Point2d corner : {cv::Point2d(0, 0), cv::Point2d(size.width, 0), cv::Point2d(0, size.height),
-                                     cv::Point2d(size.width, size.height)})
-        furthest = std::max(furthest, cv::norm(map_point(map, corner) - corner));
-    return furthest;
-}
-
-// How much the details of two pictures differ.
-double difference(const cv::Mat& a, const cv::Mat& b) {
-    constexpr double kNoise = 1.5;    // pixels: a mean over so many shows little of it
-    constexpr double kBrightness = 8; // likewise, of details
-    cv::Mat apart, mean;
-    cv::subtract(a, b, apart, cv::noArray(), CV_32F);
-    cv::GaussianBlur(apart, mean, {}, kBrightness);
-    cv::GaussianBlur(apart, apart, {}, kNoise);
-    return cv::norm(apart, mean, cv::NORM_L1);
-}
-
-// Along a plain horizon any shift looks right, and the one that is found may lie far off. An exposure that seems to
-// have gone far must look clearly better there than where it is. Else it stays.
-void drop_jumps(std::vector<AlignedExposure>& exposures) {
-    constexpr double kJump = 0.05; // of the picture's longer side
-    constexpr double kClearly = 0.85;
-    const cv::Mat& reference = exposures.back().matched;
-    const double far = kJump * std::max(reference.cols, reference.rows);
-    for (AlignedExposure& exposure : exposures) {
-        if (!exposure.homography || furthest_way(*exposure.homography, reference.size()) <= far) continue;
-        cv::Mat map_x, map_y, moved;
-        convert2Maps(exposure.offset_x, exposure.offset_y, map_x, map_y);
-        warpBilinear(exposure.matched, moved, map_x, map_y);
-        const __tag_rect& covered = exposure.covered;
-        const cv::Rect area({covered.left, covered.top}, cv::Point(covered.right, covered.bottom));
-        if (area.empty() ||
-            difference(reference(area), moved(area)) > kClearly * difference(reference(area), exposure.matched(area)))
-            place(exposure, std::nullopt);
-    }
-}
-
 void move_thumbnails(AlignedExposure& exposure) {
     cv::Mat map_x, map_y;
     convert2Maps(exposure.offset_x, exposure.offset_y, map_x, map_y);
@@ -139,7 +99,6 @@ std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_t
         return std::nullopt;
 
     place_on_last(exposures);
-    drop_jumps(exposures);
     for (AlignedExposure& exposure : exposures) {
         exposure.avg_lum = calcImg_Lum(exposure.matched);
         if (&exposure != &exposures.back()) move_thumbnails(exposure);
