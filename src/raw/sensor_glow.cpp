@@ -97,26 +97,6 @@ bool begins_at_edge(const cv::Mat& glow) {
     return kEdge * x < glow.cols || kEdge * y < glow.rows;
 }
 
-// A light that has changed since the darkest frame was taken, such as fireworks, is not as strong in the middle
-// exposure as a glow would be.
-bool glows_alike(const cv::Mat& glow, const Black& black, const BlockMeans& middle, const BlockMeans& brightest,
-                 float share) {
-    constexpr double kLeast = 0.5, kMost = 2; // of the glow
-    double blocks = 0, found = 0, expected = 0, product = 0, square = 0;
-    for (std::size_t block = 0; block < middle.means.size(); ++block) {
-        if (!black.known(block)) continue;
-        const double strength = glow.at<float>(static_cast<int>(block));
-        const double level = DarkerSample(middle.light(block), brightest.light(block), share).black;
-        blocks += 1;
-        found += level;
-        expected += strength;
-        product += strength * level;
-        square += strength * strength;
-    }
-    const double variance = square - expected * expected / blocks, alike = product - expected * found / blocks;
-    return alike > kLeast * variance && alike < kMost * variance;
-}
-
 // A sensor glows while every frame is taken, so none can be darker there. Where one is, a light has moved.
 bool glows_in_all(const cv::Mat& glow, const Black& black, std::span<const BlockMeans> blocks) {
     constexpr float kChance = 0.5f; // of the least glow that is taken out, for what is smoothed
@@ -160,7 +140,6 @@ void subtract(const _tag_RAWImage& frame, const cv::Mat& glow, const BlockMeans&
 
 bool calm_sensor_glow(std::span<const _tag_RAWImage> frames, std::span<const BlockMeans> blocks) {
     constexpr float kLargestShare = 0.3f;
-    constexpr float kNextExposure = 1.5f; // times the darkest one's light
     const _tag_RAWImage &darkest = frames.front(), &brightest = frames.back();
     const float share = share_of_light(darkest, brightest);
     if (!(share < kLargestShare)) return false;
@@ -169,12 +148,6 @@ bool calm_sensor_glow(std::span<const _tag_RAWImage> frames, std::span<const Blo
     double most = 0;
     cv::minMaxLoc(glow, nullptr, &most);
     if (most < least_glow(black) || !begins_at_edge(glow) || !glows_in_all(glow, black, blocks)) return false;
-    for (std::size_t i = 1; i < frames.size(); ++i) {
-        const float more = share_of_light(frames[i], brightest);
-        if (more > kNextExposure * share && more < kLargestShare &&
-            !glows_alike(glow, black, blocks[i], blocks.back(), more))
-            return false;
-    }
     for (const _tag_RAWImage& frame : frames) subtract(frame, glow, blocks.front());
     return true;
 }
