@@ -43,5 +43,5 @@ int main() {
     cv::Mat plain(768, 1024, CV_8UC3);
     report("thumbnails", samples, copy, [&] { split_raw_bgr_down4(samples, scaled, plain, 0, ThumbnailLook()); });
     report("green balance", samples, copy, [&] { raw_GIC(samples, other, 128, 14, 0, GreenNeighbours::kWide); });
-    report("wavelet filter", samples, copy, [&] { wavelet_denoise_by_noise(samples, 3, 14); });
+    report("wavelet filter", samples, copy, [&] { wavelet_denoise_raw(samples, 3, 14); });
 }

@@ -4,14 +4,12 @@
 #include <array>
 #include <cstdint>
 #include <cstring>
-#include <optional>
 
 #include "base/convert.h"
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "base/spare_memory.h"
-#include "raw/noise_scale.h"
 #include "raw/raw_scale.h"
 
 namespace nyxe {
@@ -43,14 +41,13 @@ int mirrored(int index) { return index < 0 ? -index : index < kTile ? index : 2 
 // tells them apart is colour. Each alone would keep a fine line that the next one loses, and dots would remain of it.
 class TileFilter {
 public:
-    explicit TileFilter(const std::array<int, 4>& thresholds) : thresholds_(thresholds) {}
+    TileFilter(const std::array<int, 4>& thresholds, int white) : thresholds_(thresholds), white_(white) {}
 
     using Planes = std::array<Plane, 4>;
     Planes planes;
 
     // Leaves in `planes` what is not noise.
     void run() {
-        constexpr int kLargest = (1 << 15) - 1; // where noise scales end
         noise_ = {};
         split(planes, low_[0], 0);
         split(low_[0], low_[1], 1);
@@ -60,7 +57,7 @@ public:
             for (int y = 0; y < kTile; ++y)
                 for (int x = 0; x < kTile; ++x)
                     planes[i][y][x] =
-                        static_cast<std::uint16_t>(std::clamp(planes[i][y][x] - noise_[y][i][x], 0, kLargest));
+                        static_cast<std::uint16_t>(std::clamp(planes[i][y][x] - noise_[y][i][x], 0, white_));
     }
 
 private:
@@ -128,6 +125,7 @@ private:
     }
 
     std::array<int, 4> thresholds_;
+    int white_;
     std::array<Planes, 2> low_;
     Plane rows_;
     std::array<CellNoise, kTile> noise_;
@@ -138,7 +136,7 @@ struct Position {
     View<const std::uint16_t> from;
     View<std::uint16_t> to;
     int dx, dy;
-    const raw::NoiseScale& scale;
+    std::uint16_t white;
 
     int cols() const { return to.width() / 2; }
     int rows() const { return to.height() / 2; }
@@ -150,8 +148,7 @@ struct Position {
                 for (int x = 0; x < kTile; ++x) plane[y][x] = row[2 * (left + x)];
             else
                 for (int x = 0; x < kTile; ++x) plane[y][x] = row[2 * std::clamp(left + x, 0, cols() - 1)];
-            for (std::uint16_t& sample : plane[y])
-                sample = scale.to[std::min<std::size_t>(sample, scale.to.size() - 1)];
+            for (std::uint16_t& sample : plane[y]) sample = std::min(sample, white);
         }
     }
 
@@ -161,7 +158,7 @@ struct Position {
         const int bottom = std::min(kTile - kMargin, rows() - top);
         for (int y = kMargin; y < bottom; ++y) {
             std::uint16_t* row = to.row(2 * (top + y) + dy) + dx + 2 * left;
-            for (int x = kMargin; x < right; ++x) row[2 * x] = scale.back[plane[y][x]];
+            for (int x = kMargin; x < right; ++x) row[2 * x] = plane[y][x];
         }
     }
 };
@@ -173,9 +170,15 @@ std::array<int, 4> level_thresholds(float threshold) {
     return thresholds;
 }
 
-// Scales are by position in the Bayer cell.
-void denoise(cv::Mat& frame, const std::array<std::optional<raw::NoiseScale>, 4>& scales,
-             const std::array<int, 4>& thresholds) {
+} // namespace
+
+void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits) {
+    QV_ASSERT(bits >= 10 && bits <= 15);
+    // Fits 16 bits together with the noise of all levels.
+    const int threshold = std::clamp(truncate<int>(8.0f * static_cast<float>(1 << (bits - 10)) * strength), 0, 16384);
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "wavelet threshold=%d", threshold);
+    const std::array<int, 4> thresholds = level_thresholds(static_cast<float>(threshold));
+    const auto white = static_cast<std::uint16_t>(white_level(bits));
     const cv::Mat original = spare_copy(frame); // tiles read into their neighbours
     const int across = (frame.cols / 2 + kOwned - 1) / kOwned;
     const int down = (frame.rows / 2 + kOwned - 1) / kOwned;
@@ -184,43 +187,13 @@ void denoise(cv::Mat& frame, const std::array<std::optional<raw::NoiseScale>, 4>
         const int top = tile / across * kOwned - kMargin;
         const auto position = [&](std::size_t i) {
             return Position{view_of<const std::uint16_t>(original), view_of<std::uint16_t>(frame),
-                            static_cast<int>(i % 2), static_cast<int>(i / 2), *scales[i]};
+                            static_cast<int>(i % 2), static_cast<int>(i / 2), white};
         };
-        TileFilter filter(thresholds);
+        TileFilter filter(thresholds, white);
         for (std::size_t i = 0; i < 4; ++i) position(i).load(left, top, filter.planes[i]);
         filter.run();
         for (std::size_t i = 0; i < 4; ++i) position(i).store(left, top, filter.planes[i]);
     });
-}
-
-} // namespace
-
-void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits) {
-    QV_ASSERT(bits >= 10 && bits <= 15);
-    // Fits 16 bits together with the noise of all levels.
-    const int threshold = std::clamp(truncate<int>(8.0f * static_cast<float>(1 << (bits - 10)) * strength), 0, 16384);
-    PRAX_qv::logPrint(PRAX_qv::kDebug, "wavelet threshold=%d", threshold);
-    constexpr raw::SampleNoise kEven = {0, 1}; // the samples are their own scale
-    const raw::NoiseScale scale(kEven, static_cast<int>(white_level(bits)), 1);
-    denoise(frame, {scale, scale, scale, scale}, level_thresholds(static_cast<float>(threshold)));
-}
-
-void wavelet_denoise_by_noise(cv::Mat& frame, float deviations, int bits) {
-    QV_ASSERT(bits <= 15);
-    const int white = static_cast<int>(white_level(bits));
-    std::array<raw::SampleNoise, 4> noise;
-    std::array<float, 4> units;
-    parallel_each(4, [&](int position) {
-        const auto i = static_cast<std::size_t>(position);
-        noise[i] = raw::measure_noise(frame, position, white);
-        units[i] = raw::NoiseScale::largest_unit(noise[i], white);
-    });
-    const float unit = *std::min_element(units.begin(), units.end());
-    std::array<std::optional<raw::NoiseScale>, 4> scales;
-    parallel_each(4, [&](int i) {
-        scales[static_cast<std::size_t>(i)].emplace(noise[static_cast<std::size_t>(i)], white, unit);
-    });
-    denoise(frame, scales, level_thresholds(std::min(deviations * unit, 16384.0f)));
 }
 
 } // namespace nyxe

@@ -9,8 +9,4 @@ namespace nyxe {
 // be told from noise. In place, on 16-bit samples of 10 to 15 bits. 1 is a moderate `strength`.
 void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits);
 
-// The same with a threshold that follows the noise at each brightness and in each colour, which is measured in the
-// frame: it is `deviations` times the noise's standard deviation.
-void wavelet_denoise_by_noise(cv::Mat& frame, float deviations, int bits);
-
 } // namespace nyxe

@@ -97,8 +97,6 @@ TEST(WaveletDenoise, WithoutStrengthNothingChanges) {
         cv::Mat frame(size, CV_16UC1);
         cv::randu(frame, 0, 32768);
         const cv::Mat original = frame.clone();
-        wavelet_denoise_by_noise(frame, 0, 15);
-        EXPECT_EQ(largest_difference(frame, original), 0) << size;
         wavelet_denoise_raw(frame, 0, 15);
         EXPECT_EQ(largest_difference(frame, original), 0) << size;
     }
@@ -108,8 +106,6 @@ TEST(WaveletDenoise, ColouredAreasKeepTheirColourUpToTheFramesEdge) {
     for (int bayer = 0; bayer < 4; ++bayer) {
         const cv::Mat clean = cells({130, 110}, bayer, 9000, 4000, 4000, 500);
         cv::Mat frame = clean.clone();
-        wavelet_denoise_by_noise(frame, 4, 14);
-        EXPECT_EQ(largest_difference(frame, clean), 0) << bayer;
         wavelet_denoise_raw(frame, 4, 14);
         EXPECT_EQ(largest_difference(frame, clean), 0) << bayer;
     }
@@ -121,16 +117,10 @@ TEST(WaveletDenoise, GainsFourDecibelsAndKeepsEdges) {
     clean.colRange(192, 384) *= 4;
     const cv::Mat noisy = with_noise(clean, 60);
     const auto step = [](const cv::Mat& image) { return cv::mean(image.col(192))[0] - cv::mean(image.col(190))[0]; };
-    for (const bool measured : {true, false}) {
-        SCOPED_TRACE(measured);
-        cv::Mat frame = noisy.clone();
-        if (measured)
-            wavelet_denoise_by_noise(frame, 3, 14);
-        else
-            wavelet_denoise_raw(frame, 1.5f, 14);
-        EXPECT_GT(20 * std::log10(noise_of(noisy, clean) / noise_of(frame, clean)), 4);
-        EXPECT_GT(step(frame), 0.98 * step(clean));
-    }
+    cv::Mat frame = noisy.clone();
+    wavelet_denoise_raw(frame, 1.5f, 14);
+    EXPECT_GT(20 * std::log10(noise_of(noisy, clean) / noise_of(frame, clean)), 4);
+    EXPECT_GT(step(frame), 0.98 * step(clean));
 }
 
 // Each colour alone can't tell such a line from noise, and would lose it or keep dots of it.
@@ -138,7 +128,7 @@ TEST(WaveletDenoise, KeepsFineLinesThatAllColoursShow) {
     cv::Mat clean = cells({384, 288}, ZBP_RGGB, 5000, 5000, 5000, 5000);
     for (int x = 4; x < 380; x += 24) clean.colRange(x, x + 2) *= 1.4;
     cv::Mat frame = with_noise(clean, 250);
-    wavelet_denoise_by_noise(frame, 2, 14);
+    wavelet_denoise_raw(frame, 4, 14);
     double lines = 0, between = 0;
     for (int x = 4; x < 380; x += 24) {
         lines += cv::mean(frame.colRange(x, x + 2))[0] / 16;
@@ -150,7 +140,7 @@ TEST(WaveletDenoise, KeepsFineLinesThatAllColoursShow) {
 TEST(WaveletDenoise, WhiteBesideBlackStaysWhite) {
     cv::Mat frame(96, 96, CV_16UC1, cv::Scalar(32767));
     frame(cv::Rect(40, 40, 8, 8)) = 0;
-    wavelet_denoise_by_noise(frame, 6, 15);
+    wavelet_denoise_raw(frame, 6, 15);
     EXPECT_GT(frame.at<std::uint16_t>(38, 38), 30000);
     EXPECT_LT(frame.at<std::uint16_t>(43, 43), 3000);
 }

@@ -1,6 +1,7 @@
 #include "nyxa/fusion/demosaiced_fusion.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/log.h"
 #include "base/mat.h"
@@ -11,7 +12,7 @@ namespace nyxe {
 
 namespace {
 
-constexpr float kNoiseDeviations = 0.8f;
+constexpr float kFilterStrength = 0.03f; // at gain 1: the merge has left little noise
 
 // The less light, the more the shadows are lifted, in stops.
 float range_by_light(std::uint32_t lux_index) {
@@ -22,7 +23,7 @@ float range_by_light(std::uint32_t lux_index) {
 
 void calm_merged(const _tag_RAWImage& merged) {
     cv::Mat samples = as_mat(merged);
-    wavelet_denoise_by_noise(samples, kNoiseDeviations, merged.depth);
+    wavelet_denoise_raw(samples, kFilterStrength * std::sqrt(std::max(merged.totalGain, 1.0f)), merged.depth);
 }
 
 FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const DarkerExposures& darker, const _tag_RAWImage& merged,

@@ -23,7 +23,7 @@ namespace {
 
 constexpr int kPreFusedBits = 15;
 constexpr int kFusedBits = 18;
-constexpr float kNoiseDeviations = 2; // detail below this is taken for noise
+constexpr float kFilterStrength = 2; // at gain 1: what it takes for noise are two deviations of that in lights
 
 float to_15_bits(int depth) { return std::exp2(static_cast<float>(kPreFusedBits - depth)); }
 
@@ -98,7 +98,8 @@ SceneLight light_of_scene(const AlignedBracket& bracket, const _tag_RAWImage& me
 
 void calm_darkest(const _tag_RAWImage& darkest, const effect_param& tuning) {
     cv::Mat samples = as_mat(darkest);
-    wavelet_denoise_by_noise(samples, kNoiseDeviations * tuning.wavelet_threshold, darkest.depth);
+    const float noise = std::sqrt(std::max(darkest.totalGain, 1.0f));
+    wavelet_denoise_raw(samples, kFilterStrength * tuning.wavelet_threshold * noise, darkest.depth);
 }
 
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
