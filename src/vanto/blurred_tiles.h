@@ -9,7 +9,7 @@
 
 namespace nyxe::vanto {
 
-// From some tiles all over the picture.
+// From some tiles all over the picture. It tells whether they are blurred at all.
 raw::BlurredBurst measure_blur(const Burst& burst, const Motions& motions, const Tolerance& tolerance,
                                void* memory_manager);
 

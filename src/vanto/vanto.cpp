@@ -13,7 +13,6 @@
 #include "base/raw_format.h"
 #include "vanto/alignment.h"
 #include "vanto/arrivals.h"
-#include "vanto/blur_check.h"
 #include "vanto/blurred_tiles.h"
 #include "vanto/prepared_tiles.h"
 #include "vanto/tile_grid.h"
@@ -44,7 +43,6 @@ constexpr std::size_t kFramesAtOnce = 6; // before the caller is asked again
 constexpr int kTilesAtOnce = 512;
 constexpr int kSmallestSide = 64; // samples
 constexpr int kMostBlack = 8192;  // of 14 bits
-constexpr float kSharp = 0.97f;   // of its fine structure a frame keeps in a hand that is steady enough
 
 bool same_layout(const OvlxImage& a, const OvlxImage& b) {
     return a.pixelFormat == b.pixelFormat && a.width == b.width && a.height == b.height;
@@ -171,13 +169,12 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
         const float gain = prepared ? 1 : handle.info.fISPGain;
         const MergeStrength strength = {
             {params.distanceScale, excused}, 0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)), gain};
-        std::optional<raw::BlurredBurst> blurred;
-        if (structure_kept(handle.burst, handle.motions) < kSharp)
-            blurred = measure_blur(handle.burst, handle.motions, strength.tolerance, handle.memory_manager);
+        const raw::BlurredBurst blurred =
+            measure_blur(handle.burst, handle.motions, strength.tolerance, handle.memory_manager);
         const int margin = blurred || prepared ? kWideMargin : kTileMargin;
         std::vector<TileMerger> mergers;
         for (int i = 0; i < kWorkers; ++i) {
-            mergers.emplace_back(handle.burst, handle.motions, margin, blurred ? &*blurred : nullptr, strength,
+            mergers.emplace_back(handle.burst, handle.motions, margin, blurred ? &blurred : nullptr, strength,
                                  handle.memory_manager);
             if (!mergers.back()) return static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
         }
