@@ -46,7 +46,6 @@ BlockRow noise_of(const FrameTile& tile, int y) {
 struct Differences {
     std::array<BlockPlane, 4> sums; // of each colour
     BlockPlane excess;              // of their squares over noise, in units of its variance
-    BlockPlane told;                // 1 for a block that speaks for its neighbours too, else 0, as are its sums
 };
 
 void compare(const FrameTile& reference, const FrameTile& tile, const ExpectedNoise& expected, Differences& out) {
@@ -63,7 +62,6 @@ void compare(const FrameTile& reference, const FrameTile& tile, const ExpectedNo
             }
         }
         BlockRow square_sums{};
-        out.told[y].fill(1);
         for (int colour = 0; colour < 4; ++colour) {
             const float* sum = sums[colour / 2] + colour % 2;
             const float* square = squares[colour / 2] + colour % 2;
@@ -82,59 +80,35 @@ void compare(const FrameTile& reference, const FrameTile& tile, const ExpectedNo
 // lamps, letters and people nothing would be merged otherwise. `alone` gets what each block says.
 void separate(Differences& differences, BlockPlane& alone) {
     constexpr float kPlain = 8; // times the noise's variance
+    alone = differences.excess;
     for (int y = 0; y < kTileBlocks; ++y)
         for (int x = 0; x < kTileBlocks; ++x) {
-            alone[y][x] = differences.excess[y][x];
             const float told = alone[y][x] < kPlain ? 1.0f : 0.0f;
-            differences.told[y][x] = told;
             differences.excess[y][x] *= told;
             for (BlockPlane& sums : differences.sums) sums[y][x] *= told;
         }
 }
 
-// The largest difference in the mean of a colour, squared, beyond what noise makes of it. `counts` are those of the
-// blocks that told it.
-void find_shades(const Differences& differences, const BlockPlane& counts, const ExpectedNoise& expected,
-                 BlockPlane& shades) {
-    constexpr float kNoise = 2.0f / kColourSamples; // variance of the difference of two blocks' means
-    for (BlockRow& row : shades) row.fill(0);
-    for (int colour = 0; colour < 4; ++colour) {
-        BlockPlane sums;
-        sum_neighbours(differences.sums[colour], sums);
-        for (int y = 0; y < kTileBlocks; ++y)
-            for (int x = 0; x < kTileBlocks; ++x) {
-                const float share = 1 / counts[y][x];
-                const float mean = sums[y][x] * share / kColourSamples;
-                shades[y][x] =
-                    std::max(shades[y][x], mean * mean / expected.colours[colour][y][x] - 4 * kNoise * share);
-            }
-    }
-}
-
+// What differs over a wide area, though too faintly to be seen in a few samples: many times its square, in units of the
+// noise's variance.
 void find_faint(const Differences& differences, const ExpectedNoise& expected, FieldPlane& faint) {
-    constexpr float kStrict = 64;          // what differs over a wide area is seen through noise
-    constexpr float kNoise = 2;            // variance of the difference of two samples
+    constexpr float kStrict = 64;                                    // it is seen through noise
+    constexpr float kSamples = 9 * kField * kField * kColourSamples; // of one colour in 3 x 3 fields
+    constexpr float kNoise = 2 / kSamples;                           // variance of the difference of their means
     constexpr float kSure = 4 + 3 * 2.83f; // what noise adds up to in four colours, hardly ever more
-    FieldPlane fields, counts;
-    sum_fields(differences.told, fields);
-    sum_neighbours(fields, counts);
-    for (auto& row : faint) row.fill(0);
+    for (auto& row : faint) row.fill(-kSure * kNoise);
     for (int colour = 0; colour < 4; ++colour) {
-        FieldPlane sums;
+        FieldPlane fields, sums;
         sum_fields(differences.sums[colour], fields);
         sum_neighbours(fields, sums);
         for (int y = 0; y < kTileFields; ++y)
             for (int x = 0; x < kTileFields; ++x) {
-                const float mean = std::abs(sums[y][x]) / (kColourSamples * std::max(counts[y][x], 1.0f));
-                const float sure = std::max(mean - expected.leeway[colour][y][x], 0.0f);
+                const float sure = std::max(std::abs(sums[y][x]) / kSamples - expected.leeway[colour][y][x], 0.0f);
                 faint[y][x] += sure * sure / expected.fields[colour][y][x];
             }
     }
-    for (int y = 0; y < kTileFields; ++y)
-        for (int x = 0; x < kTileFields; ++x) {
-            const float noise = kSure * kNoise / (kColourSamples * std::max(counts[y][x], 1.0f));
-            faint[y][x] = kStrict * std::max(faint[y][x] - noise, 0.0f);
-        }
+    for (auto& row : faint)
+        for (float& value : row) value = kStrict * std::max(value, 0.0f);
 }
 
 } // namespace
@@ -186,22 +160,17 @@ void find_doubts(const FrameTile& reference, const ExpectedNoise& expected, cons
     constexpr float kClear = 0.8f, kClearAlone = 3; // such an excess halves the weight: fewer samples are less sure
     Differences differences;
     compare(reference, tile, expected, differences);
-    BlockPlane alone, counts, around, shades;
+    BlockPlane alone, around;
     separate(differences, alone);
-    sum_neighbours(differences.told, counts);
-    for (BlockRow& row : counts)
-        for (float& count : row) count = std::max(count, 1.0f);
     sum_neighbours(differences.excess, around);
-    find_shades(differences, counts, expected, shades);
     FieldPlane faint;
     find_faint(differences, expected, faint);
     const auto counted = [&](float wrong) { return std::max(wrong - excused, 0.0f); };
     for (int y = 0; y < kTileBlocks; ++y) {
         for (int x = 0; x < kTileBlocks; ++x) {
-            const float detail =
-                std::max(counted(around[y][x] / counts[y][x]) / kClear, counted(alone[y][x]) / kClearAlone);
+            const float detail = std::max(counted(around[y][x] / 9) / kClear, counted(alone[y][x]) / kClearAlone);
             const float square = detail * detail; // little of it is noise, more is none
-            doubts[y][x] = std::max(square * square, counted(std::max(shades[y][x], faint[y / kField][x / kField])));
+            doubts[y][x] = std::max(square * square, counted(faint[y / kField][x / kField]));
         }
     }
 }
@@ -217,12 +186,6 @@ void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const
                 const Tolerance& tolerance, BlockPlane& weights) {
     find_doubts(reference, expected, tile, tolerance.excused, weights);
     weigh_doubts(tile, tolerance.strict, weights);
-}
-
-void find_faint(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile, FieldPlane& faint) {
-    Differences differences;
-    compare(reference, tile, expected, differences);
-    find_faint(differences, expected, faint);
 }
 
 } // namespace nyxe::vanto

@@ -69,8 +69,4 @@ void weigh_doubts(const FrameTile& tile, float strict, BlockPlane& doubts);
 void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,
                 const Tolerance& tolerance, BlockPlane& weights);
 
-// What differs over a wide area, though too faintly to be seen in a few samples: many times its square, in units of the
-// noise's variance.
-void find_faint(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile, FieldPlane& faint);
-
 } // namespace nyxe::vanto
