@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include <opencv2/imgproc.hpp>
+
 #include "base/view.h"
 #include "kinetta/images.h"
 
@@ -10,59 +12,24 @@ namespace {
 
 // The sum of 2 x radius + 1 samples around each one, edges repeated.
 void sum_along_row(const std::uint8_t* row, int width, int radius, std::uint16_t* sums) {
-    const auto add = [&](int x, int sum) {
-        sum += row[std::min(x + radius, width - 1)] - row[std::max(x - radius - 1, 0)];
-        sums[x] = static_cast<std::uint16_t>(sum);
-        return sum;
-    };
     int sum = row[0] * radius;
     for (int i = 0; i <= radius; ++i) sum += row[std::min(i, width - 1)];
     sums[0] = static_cast<std::uint16_t>(sum);
-    if (radius > 1) {
-        for (int x = 1; x < width; ++x) sum = add(x, sum);
-        return;
+    for (int x = 1; x < width; ++x) {
+        sum += row[std::min(x + radius, width - 1)] - row[std::max(x - radius - 1, 0)];
+        sums[x] = static_cast<std::uint16_t>(sum);
     }
-    // Three samples are quicker added anew, many sums at once.
-    for (int x = 1; x < width - 1; ++x) sums[x] = static_cast<std::uint16_t>(row[x - 1] + row[x] + row[x + 1]);
-    add(width - 1, sums[width - 2]);
 }
 
-template <class Pick>
-std::int32_t pick_3x3(const std::uint8_t* source, std::uint8_t* target, std::uint8_t* work, int width, int height,
-                      Pick&& pick) {
+std::int32_t extremes_3x3(const std::uint8_t* source, std::uint8_t* target, std::uint8_t* work, int width, int height,
+                          cv::MorphTypes which) {
     if (source == nullptr || target == nullptr || work == nullptr) return kImageMissing;
     if (width < 2 || height < 2) return kImageRefused;
-    const View<const std::uint8_t> from(source, width, height);
-    const View<std::uint8_t> between(work, width, height);
-    const View<std::uint8_t> to(target, width, height);
-    for (int y = 0; y < height; ++y) {
-        const std::uint8_t* in = from.row(y);
-        std::uint8_t* out = between.row(y);
-        out[0] = pick(in[0], in[1]);
-        for (int x = 1; x < width - 1; ++x) out[x] = pick(pick(in[x - 1], in[x]), in[x + 1]);
-        out[width - 1] = pick(in[width - 2], in[width - 1]);
-    }
-    for (int y = 0; y < height; ++y) {
-        const std::uint8_t* above = between.row(std::max(y - 1, 0));
-        const std::uint8_t* in = between.row(y);
-        const std::uint8_t* below = between.row(std::min(y + 1, height - 1));
-        std::uint8_t* out = to.row(y);
-        for (int x = 0; x < width; ++x) out[x] = pick(pick(above[x], in[x]), below[x]);
-    }
+    const cv::Mat from(height, width, CV_8UC1, const_cast<std::uint8_t*>(source)); // only read
+    cv::Mat between(height, width, CV_8UC1, work), to(height, width, CV_8UC1, target);
+    cv::morphologyEx(from, between, which, {}); // the target may be the source
+    between.copyTo(to);
     return 0;
-}
-
-constexpr auto least = [](std::uint8_t a, std::uint8_t b) { return b < a ? b : a; };
-constexpr auto most = [](std::uint8_t a, std::uint8_t b) { return a < b ? b : a; };
-
-struct Sorted {
-    std::uint8_t low, middle, high;
-};
-
-Sorted sort(std::uint8_t a, std::uint8_t b, std::uint8_t c) {
-    const std::uint8_t low = least(a, b);
-    const std::uint8_t high = most(a, b);
-    return {least(low, c), most(low, least(high, c)), most(high, c)};
 }
 
 std::uint8_t binomial(int a, int b, int c, int d, int e) {
@@ -139,37 +106,25 @@ std::int32_t kinetta_GaussianBlur5x5(const std::uint8_t* source, std::uint8_t* t
 
 std::int32_t kinetta_Dilate3x3(const std::uint8_t* source, std::uint8_t* target, std::uint8_t* work, std::int32_t width,
                                std::int32_t height) {
-    return pick_3x3(source, target, work, width, height, most);
+    return extremes_3x3(source, target, work, width, height, cv::MORPH_DILATE);
 }
 
 std::int32_t kinetta_Erode3x3(const std::uint8_t* source, std::uint8_t* target, std::uint8_t* work, std::int32_t width,
                               std::int32_t height) {
-    return pick_3x3(source, target, work, width, height, least);
+    return extremes_3x3(source, target, work, width, height, cv::MORPH_ERODE);
 }
 
+// The frame stays as it is.
 std::int32_t kinetta_Median3x3(const std::uint8_t* source, std::uint8_t* target, std::int32_t width,
                                std::int32_t height) {
     if (source == nullptr || target == nullptr) return kImageMissing;
     if (width < 2 || height < 2) return kImageRefused;
-    const View<const std::uint8_t> from(source, width, height);
-    const View<std::uint8_t> to(target, width, height);
-    for (int y = 0; y < height; ++y) {
-        const std::uint8_t* in = from.row(y);
-        std::uint8_t* out = to.row(y);
-        std::memcpy(out, in, static_cast<std::size_t>(width));
-        if (y == 0 || y == height - 1) continue;
-        const std::uint8_t* above = in - width;
-        const std::uint8_t* below = in + width;
-        for (int x = 1; x < width - 1; ++x) {
-            const Sorted left = sort(above[x - 1], in[x - 1], below[x - 1]);
-            const Sorted here = sort(above[x], in[x], below[x]);
-            const Sorted right = sort(above[x + 1], in[x + 1], below[x + 1]);
-            out[x] =
-                sort(most(most(left.low, here.low), right.low), sort(left.middle, here.middle, right.middle).middle,
-                     least(least(left.high, here.high), right.high))
-                    .middle;
-        }
-    }
+    const cv::Mat from(height, width, CV_8UC1, const_cast<std::uint8_t*>(source)); // only read
+    cv::Mat to(height, width, CV_8UC1, target), medians;
+    from.copyTo(to);
+    cv::medianBlur(from, medians, 3);
+    const cv::Rect inner(1, 1, width - 2, height - 2);
+    if (!inner.empty()) medians(inner).copyTo(to(inner));
     return 0;
 }
 

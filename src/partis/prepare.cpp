@@ -86,14 +86,9 @@ std::int32_t resize(const OvlxImage& source, const OvlxImage& target, ResizeMode
                                                         target.pitches[0]);
 }
 
-struct Colours {
-    std::uint8_t bytes[3];
-};
-
-template <class Pixel> void turn_image(std::uint32_t angle, const OvlxImage& source, const OvlxImage& target) {
-    kinetta::turn<Pixel>(
-        angle, {reinterpret_cast<const Pixel*>(source.planes[0]), source.width, source.height, source.pitches[0]},
-        {reinterpret_cast<Pixel*>(target.planes[0]), target.width, target.height, target.pitches[0]});
+cv::Mat pixels_of(const OvlxImage& image) {
+    return {image.height, image.width, image.pixelFormat == kPixelsGray ? CV_8UC1 : CV_8UC3, image.planes[0],
+            static_cast<std::size_t>(image.pitches[0])};
 }
 
 std::int32_t prepare_plane(const OvlxImage& crop, Size upright, std::uint32_t angle, const OvlxImage& prepared,
@@ -103,8 +98,7 @@ std::int32_t prepare_plane(const OvlxImage& crop, Size upright, std::uint32_t an
     const WorkImage scaled(prepared.pixelFormat, upright, memory_manager);
     const std::int32_t result = resize(crop, scaled.image, mode, memory_manager);
     if (result != 0) return result;
-    (prepared.pixelFormat == kPixelsGray ? turn_image<std::uint8_t> : turn_image<Colours>)(angle, scaled.image,
-                                                                                           prepared);
+    kinetta::turn(angle, pixels_of(scaled.image), pixels_of(prepared));
     return 0;
 }
 

@@ -8,7 +8,6 @@
 #include "base/buffer.h"
 #include "base/convert.h"
 #include "base/log.h"
-#include "base/mat.h"
 #include "kinetta/images.h"
 #include "kinetta/turn.h"
 #include "partis/partis.h"
@@ -97,7 +96,7 @@ cv::Mat weigh(const cv::Mat& most, const cv::Mat& least) {
 cv::Mat rotate_mask(const cv::Mat& mask, int angle) {
     if (angle != 90 && angle != 180 && angle != 270) return mask;
     cv::Mat turned(angle == 180 ? mask.size() : cv::Size(mask.rows, mask.cols), CV_8UC1);
-    kinetta::turn(360 - angle, view_of<const std::uint8_t>(mask), view_of<std::uint8_t>(turned));
+    kinetta::turn(360 - angle, mask, turned);
     return turned;
 }
 
