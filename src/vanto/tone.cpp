@@ -66,19 +66,15 @@ private:
 
 Exposures expose(const CellLight& light, cv::Size size, const Encoding& encoding) {
     Exposures exposures = {cv::Mat(size, CV_16SC1), cv::Mat(size, CV_16SC1)};
-    const LensGains lens(size.width, size.height);
-    parallel_ranges(size.height, 16, [&](int begin, int end) {
-        std::vector<float> gains(static_cast<std::size_t>(size.width));
-        for (int y = begin; y < end; ++y) {
-            lens.row(y, gains.data());
-            auto* dark = exposures.dark.ptr<std::int16_t>(y);
-            auto* bright = exposures.bright.ptr<std::int16_t>(y);
-            for (int x = 0; x < size.width; ++x) {
-                const float even = static_cast<float>(light.at(x, y)) * gains[static_cast<std::size_t>(x)] + 0.5f;
-                const int level = std::min(static_cast<int>(even), kMostLight);
-                dark[x] = static_cast<std::int16_t>(encoding.dark(level));
-                bright[x] = static_cast<std::int16_t>(encoding.bright(level));
-            }
+    const cv::Mat lens = lens_gains(2 * size.width, 2 * size.height);
+    parallel_rows(size.height, size.width, [&](int y) {
+        const auto* gains = lens.ptr<std::uint16_t>(2 * y);
+        auto* dark = exposures.dark.ptr<std::int16_t>(y);
+        auto* bright = exposures.bright.ptr<std::int16_t>(y);
+        for (int x = 0; x < size.width; ++x) {
+            const int level = std::min((light.at(x, y) * gains[2 * x] + 512) >> 10, kMostLight);
+            dark[x] = static_cast<std::int16_t>(encoding.dark(level));
+            bright[x] = static_cast<std::int16_t>(encoding.bright(level));
         }
     });
     return exposures;

@@ -4,15 +4,14 @@
 #include <array>
 #include <iterator>
 
+#include "raw/lens_shading.h"
+
 namespace nyxe::vanto {
 
 namespace {
 
-constexpr int kGridCols = 17;
-constexpr int kGridRows = 13;
-
 // What a typical lens takes from the light, over the whole picture.
-constexpr float kLensGains[kGridRows][kGridCols] = {
+constexpr float kLensGains[13][17] = {
     {2.6928f, 2.3454f, 2.1062f, 1.9207f, 1.7751f, 1.6704f, 1.6027f, 1.5664f, 1.5508f, 1.5711f, 1.6106f, 1.6775f,
      1.7816f, 1.9322f, 2.1206f, 2.3467f, 2.6575f},
     {2.4402f, 2.1507f, 1.9405f, 1.7699f, 1.6407f, 1.5400f, 1.4594f, 1.4099f, 1.3954f, 1.4134f, 1.4649f, 1.5454f,
@@ -86,27 +85,16 @@ float light_of_tone(int tone) {
     return kLinear[at] + (next - kLinear[at]) * static_cast<float>(code % 4) / 4;
 }
 
-LensGains::LensGains(int width, int height) : height_(height) {
-    for (int x = 0; x < width; ++x) columns_.emplace_back(place(x, width, kGridCols));
-}
-
-LensGains::Place LensGains::place(int i, int size, int points) {
-    const float position = static_cast<float>(i * (points - 1)) / static_cast<float>(size);
-    const int first = static_cast<int>(position);
-    return {first, position - static_cast<float>(first)};
-}
-
-void LensGains::row(int y, float* out) const {
-    const Place at = place(y, height_, kGridRows);
-    std::array<float, kGridCols> gains;
-    for (std::size_t i = 0; i < gains.size(); ++i) {
-        const float upper = kLensGains[at.first][i];
-        gains[i] = (upper + (kLensGains[at.first + 1][i] - upper) * at.share) / kLeastLensGain;
-    }
-    for (const Place& column : columns_) {
-        const float* gain = gains.data() + column.first;
-        *out++ = gain[0] + (gain[1] - gain[0]) * column.share;
-    }
+cv::Mat lens_gains(int width, int height) {
+    constexpr float kEven[3] = {1, 1, 1};
+    _tag_KEL_LenshadingTable grid;
+    grid.enable_lsc = 1;
+    for (auto& channel : grid.table)
+        std::transform(kLensGains[0], std::end(kLensGains)[0], channel,
+                       [](float gain) { return gain / kLeastLensGain; });
+    cv::Mat gains(height, width, CV_16UC1);
+    lsc_resize(grid, gains, ZBP_RGGB, kEven);
+    return gains;
 }
 
 } // namespace nyxe::vanto

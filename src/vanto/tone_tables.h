@@ -2,7 +2,8 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
+
+#include <opencv2/core.hpp>
 
 #include "base/monotone_curve.h"
 #include "base/tone_tables.h"
@@ -15,22 +16,8 @@ const ToneTable& SelectToneCurve(std::uint32_t tone_mode);
 // The 12-bit linear level behind a 10-bit encoded one of the usual curve.
 float light_of_tone(int tone);
 
-// Gains that even out a typical lens: 1 in the middle, nearly 3 in the corners.
-class LensGains {
-public:
-    LensGains(int width, int height);
-
-    void row(int y, float* out) const;
-
-private:
-    struct Place {
-        int first;
-        float share; // of the point after it
-    };
-    static Place place(int i, int size, int points);
-
-    int height_;
-    std::vector<Place> columns_;
-};
+// Gains that even out a typical lens, for each sample of a frame (CV_16UC1, 1024 = 1.0): 1 in the middle, nearly 3 in
+// the corners.
+cv::Mat lens_gains(int width, int height);
 
 } // namespace nyxe::vanto
