@@ -18,23 +18,6 @@ void sum_fields(const BlockPlane& blocks, FieldPlane& fields) {
     }
 }
 
-// The largest of 3 x 3 fields each.
-void brightest_around(const FieldPlane& fields, FieldPlane& brightest) {
-    constexpr int kLast = kTileFields - 1;
-    FieldPlane rows;
-    for (int y = 0; y <= kLast; ++y) {
-        const float* row = fields[y].data();
-        for (int x = 1; x < kLast; ++x) rows[y][x] = std::max(std::max(row[x - 1], row[x]), row[x + 1]);
-        rows[y][0] = std::max(row[0], row[1]);
-        rows[y][kLast] = std::max(row[kLast - 1], row[kLast]);
-    }
-    for (int y = 0; y <= kLast; ++y) {
-        const float* above = rows[std::max(y - 1, 0)].data();
-        const float* below = rows[std::min(y + 1, kLast)].data();
-        for (int x = 0; x <= kLast; ++x) brightest[y][x] = std::max(std::max(above[x], rows[y][x]), below[x]);
-    }
-}
-
 // The noise that each block of a row has left.
 BlockRow noise_of(const FrameTile& tile, int y) {
     BlockRow noise;
@@ -116,7 +99,6 @@ void find_faint(const Differences& differences, const ExpectedNoise& expected, F
 void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedNoise& expected) {
     constexpr float kUnit = kSampleUnit;
     constexpr float kUneven = 0.01f; // lamps flicker, and no two samples are equally sensitive
-    constexpr float kPlainly = 1.5f; // deviations of a sample: three of a block's mean
     for (BlockRow& row : expected.mean) row.fill(0);
     for (int colour = 0; colour < 4; ++colour) {
         BlockPlane sums, signals;
@@ -131,11 +113,7 @@ void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedN
         sum_neighbours(sums, variances);
         for (int y = 0; y < kTileBlocks; ++y)
             for (int x = 0; x < kTileBlocks; ++x) {
-                // The light around, unless the block itself shows plainly that an edge runs there.
-                const float own = sums[y][x] / (kColourSamples * kUnit);
-                const float around = std::max(variances[y][x] / (kAround * kUnit), 0.0f);
-                const float doubt = kPlainly * std::sqrt(noise.slope * std::clamp(own, 0.0f, around) + noise.offset);
-                const float signal = std::max(std::clamp(around, own - doubt, own + doubt), 0.0f);
+                const float signal = std::max(variances[y][x] / (kAround * kUnit), 0.0f);
                 const float uneven = kUneven * signal;
                 const float variance = noise.slope * signal + noise.offset + uneven * uneven;
                 signals[y][x] = signal * kUnit;
@@ -143,9 +121,7 @@ void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedN
                 expected.mean[y][x] += variances[y][x] / 4;
             }
         constexpr float kShare = 1.0f / (kField * kField);
-        FieldPlane fields;
-        sum_fields(signals, fields);
-        brightest_around(fields, expected.leeway[colour]);
+        sum_fields(signals, expected.leeway[colour]);
         sum_fields(variances, expected.fields[colour]);
         for (int y = 0; y < kTileFields; ++y)
             for (int x = 0; x < kTileFields; ++x) {
