@@ -3,6 +3,7 @@
 
 #include <opencv2/core.hpp>
 
+#include "base/parallel.h"
 #include "base/records.h"
 #include "base/view.h"
 
@@ -29,6 +30,14 @@ inline _tag_RAWImage with_samples(_tag_RAWImage frame, const cv::Mat& samples) {
     frame.data = reinterpret_cast<std::uint16_t*>(samples.data);
     frame.step = static_cast<std::int32_t>(samples.step);
     return frame;
+}
+
+// Sets every value to function(x, y), which may look at the one that is there.
+template <class T, class Function> void fill(cv::Mat& to, Function&& function) {
+    parallel_rows(to.rows, to.cols, [&](int y) {
+        auto* row = to.ptr<T>(y);
+        for (int x = 0; x < to.cols; ++x) row[x] = static_cast<T>(function(x, y));
+    });
 }
 
 template <class T> View<T> view_of(const cv::Mat& mat) {

@@ -55,17 +55,9 @@ std::int16_t look_up(const Curve& curve, int value) {
     return curve[static_cast<std::size_t>(std::clamp(value, 0, kFull))];
 }
 
-// Sets every sample of `to` to function(x, y).
-template <class Function> void fill(cv::Mat& to, Function&& function) {
-    parallel_rows(to.rows, to.cols, [&](int y) {
-        auto* row = to.ptr<std::int16_t>(y);
-        for (int x = 0; x < to.cols; ++x) row[x] = static_cast<std::int16_t>(function(x, y));
-    });
-}
-
 cv::Mat luminance_of(View<const std::int16_t> frame) {
     cv::Mat luminance(frame.height() / 2, frame.width() / 2, CV_16SC1);
-    fill(luminance, [&](int x, int y) {
+    fill<std::int16_t>(luminance, [&](int x, int y) {
         const std::int16_t* upper = frame.row(2 * y) + 2 * x;
         const std::int16_t* lower = frame.row(2 * y + 1) + 2 * x;
         const int mean = (upper[0] + upper[1] + lower[0] + lower[1]) >> 2;
@@ -104,7 +96,7 @@ cv::Mat stretch(const cv::Mat& image) {
     const int black = std::min(std::max(percentile(total / 20) - 16, percentile(total / 50)), 64);
     const int white = std::max(percentile(total - total / 1000), 4031);
     cv::Mat stretched(image.size(), CV_16SC1);
-    fill(stretched, [&](int x, int y) {
+    fill<std::int16_t>(stretched, [&](int x, int y) {
         const double v = (image.at<std::int16_t>(y, x) - black) / static_cast<double>(white - black + 1);
         const double s =
             v < 0.5 ? v - kContrast * (0.25 - std::abs(v - 0.25)) : v + kContrast * (0.25 - std::abs(v - 0.75));
@@ -116,7 +108,7 @@ cv::Mat stretch(const cv::Mat& image) {
 // The gain that turns `luminance` into what `display` shows, within limits that keep noise down and lamps whole.
 cv::Mat gain_map(const cv::Mat& luminance, const cv::Mat& display, int largest) {
     cv::Mat gains(luminance.size(), CV_16SC1);
-    fill(gains, [&](int x, int y) {
+    fill<std::int16_t>(gains, [&](int x, int y) {
         const int before = std::max<int>(luminance.at<std::int16_t>(y, x), 1);
         const int wanted = look_up(to_linear(), display.at<std::int16_t>(y, x)) * kOne / before;
         return std::clamp(wanted, std::min(before + 2047, kOne), largest);
@@ -134,9 +126,10 @@ void lumfa_tone(View<std::int16_t> frame) {
     cv::Mat dark(luminance.size(), CV_16SC1);
     cv::Mat bright(luminance.size(), CV_16SC1);
     cv::Mat weight(luminance.size(), CV_16SC1);
-    fill(dark, [&](int x, int y) { return look_up(to_display(), luminance.at<std::int16_t>(y, x)); });
-    fill(bright, [&](int x, int y) { return look_up(to_display(), gain * luminance.at<std::int16_t>(y, x) >> 12); });
-    fill(weight, [&](int x, int y) {
+    fill<std::int16_t>(dark, [&](int x, int y) { return look_up(to_display(), luminance.at<std::int16_t>(y, x)); });
+    fill<std::int16_t>(
+        bright, [&](int x, int y) { return look_up(to_display(), gain * luminance.at<std::int16_t>(y, x) >> 12); });
+    fill<std::int16_t>(weight, [&](int x, int y) {
         const double a = dark.at<std::int16_t>(y, x) / static_cast<double>(kFull);
         if (bright.at<std::int16_t>(y, x) / static_cast<double>(kFull) > 0.9) return kOne;
         return a < 0.1 ? 0 : static_cast<int>(std::lrint((a - 0.1) * 0.12 * kOne));

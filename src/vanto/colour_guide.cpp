@@ -4,7 +4,7 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "base/parallel.h"
+#include "base/mat.h"
 
 namespace nyxe::vanto {
 
@@ -51,19 +51,15 @@ void GuidedFilterColor(const cv::Mat& guide, cv::Mat& p, int r, float eps) {
     squares = mean_around(squares, r);
     with_p = mean_around(with_p, r);
     cv::Mat model(p.size(), CV_32FC4);
-    parallel_rows(p.rows, 20 * p.cols, [&](int y) {
-        for (int x = 0; x < p.cols; ++x)
-            model.at<cv::Vec4f>(y, x) = fit(mean.at<cv::Vec3f>(y, x), squares.at<Products>(y, x),
-                                            with_p.at<cv::Vec3f>(y, x), mean_p.at<float>(y, x), eps);
+    fill<cv::Vec4f>(model, [&](int x, int y) {
+        return fit(mean.at<cv::Vec3f>(y, x), squares.at<Products>(y, x), with_p.at<cv::Vec3f>(y, x),
+                   mean_p.at<float>(y, x), eps);
     });
     model = mean_around(model, r);
-    parallel_rows(p.rows, p.cols, [&](int y) {
-        for (int x = 0; x < p.cols; ++x) {
-            const cv::Vec3f colour = guide.at<cv::Vec3b>(y, x);
-            const cv::Vec4f& at = model.at<cv::Vec4f>(y, x);
-            p.at<std::uint8_t>(y, x) =
-                cv::saturate_cast<std::uint8_t>(at[0] * colour[0] + at[1] * colour[1] + at[2] * colour[2] + at[3]);
-        }
+    fill<std::uint8_t>(p, [&](int x, int y) {
+        const cv::Vec3f colour = guide.at<cv::Vec3b>(y, x);
+        const cv::Vec4f& at = model.at<cv::Vec4f>(y, x);
+        return cv::saturate_cast<std::uint8_t>(at[0] * colour[0] + at[1] * colour[1] + at[2] * colour[2] + at[3]);
     });
 }
 

@@ -1,13 +1,12 @@
 #include "vanto/face_emphasis.h"
 
 #include <algorithm>
-#include <array>
 
 #include <opencv2/imgproc.hpp>
 
-#include "base/parallel.h"
+#include "base/mat.h"
+#include "raw/thumbnail.h"
 #include "vanto/colour_guide.h"
-#include "vanto/tone_tables.h"
 
 namespace nyxe::vanto {
 
@@ -15,31 +14,18 @@ namespace {
 
 constexpr int kReduction = 8;
 
-// The frame at an eighth of its size, encoded as eyes see it. Green lies in the middle; which of the other two is red
-// does not matter here.
+// The frame at an eighth of its size, as a display shows it. Which of the colours beside green is red does not matter
+// here.
 cv::Mat reduce(View<const std::uint16_t> frame, const RawLayout& layout) {
-    const ToneTable& encoded = SelectToneCurve(0);
-    cv::Mat small(frame.height() / kReduction, frame.width() / kReduction, CV_8UC3);
-    const std::array<std::size_t, 4> channel =
-        layout.green == 0 ? std::array<std::size_t, 4>{1, 0, 2, 1} : std::array<std::size_t, 4>{0, 1, 1, 2};
-    parallel_rows(small.rows, kReduction * frame.width(), [&](int y) {
-        for (int x = 0; x < small.cols; ++x) {
-            std::array<int, 3> sums = {};
-            for (int j = 0; j < kReduction; ++j) {
-                const std::uint16_t* row = frame.row(kReduction * y + j) + kReduction * x;
-                for (int i = 0; i < kReduction; ++i) {
-                    const auto place = static_cast<std::size_t>(j % 2 * 2 + i % 2);
-                    sums[channel[place]] += (row[i] << layout.shift) - layout.black[place];
-                }
-            }
-            const auto code = [&](std::size_t c) {
-                constexpr int kSamples = kReduction * kReduction / 4, kTo10Bits = 16;
-                const int level = sums[c] / ((c == 1 ? 2 : 1) * kSamples * kTo10Bits);
-                return static_cast<std::uint8_t>(encoded[static_cast<std::size_t>(std::clamp(level, 0, 1023))] >> 6);
-            };
-            small.at<cv::Vec3b>(y, x) = {code(0), code(1), code(2)};
-        }
-    });
+    const cv::Size size(frame.width() / kReduction, frame.height() / kReduction);
+    const cv::Mat samples(frame.height(), frame.width(), CV_16UC1, const_cast<std::uint16_t*>(frame.data()),
+                          static_cast<std::size_t>(frame.pitch())); // only read
+    ThumbnailLook look;
+    look.black = static_cast<std::uint32_t>(layout.black[0] >> layout.shift);
+    look.bits = 14 - layout.shift;
+    cv::Mat brighter(2 * size.height, 2 * size.width, CV_8UC3), picture(brighter.size(), CV_8UC3), small;
+    split_raw_bgr_down4(samples, brighter, picture, layout.green == 0 ? ZBP_GRBG : ZBP_RGGB, look);
+    cv::resize(picture, small, size, 0, 0, cv::INTER_AREA);
     return small;
 }
 
@@ -68,12 +54,9 @@ cv::Mat find_faces(View<const std::uint16_t> frame, const RawLayout& layout, con
 }
 
 void emphasise_faces(cv::Mat& fused, const cv::Mat& bright, const cv::Mat& faces) {
-    parallel_rows(fused.rows, fused.cols, [&](int y) {
-        const auto* mask = faces.ptr<std::uint8_t>(y);
-        const auto* lit = bright.ptr<std::int16_t>(y);
-        auto* out = fused.ptr<std::int16_t>(y);
-        for (int x = 0; x < fused.cols; ++x)
-            out[x] = static_cast<std::int16_t>(out[x] + (lit[x] - out[x]) * mask[x] / 255);
+    fill<std::int16_t>(fused, [&](int x, int y) {
+        const int now = fused.at<std::int16_t>(y, x);
+        return now + (bright.at<std::int16_t>(y, x) - now) * faces.at<std::uint8_t>(y, x) / 255;
     });
 }
 

@@ -12,7 +12,7 @@
 
 #include "base/guard.h"
 #include "base/guided_filter.h"
-#include "base/parallel.h"
+#include "base/mat.h"
 #include "kinetta/images.h"
 #include "registration/align.h"
 
@@ -80,10 +80,7 @@ cv::Mat find_motion(const Planes& reference, const Planes& last) {
         calcHistMatchLut(matched[plane], reference[plane]);
     }
     cv::Mat mask(reference[0].size(), CV_8UC1);
-    parallel_rows(mask.rows, 9 * mask.cols, [&](int y) {
-        auto* row = mask.ptr<std::uint8_t>(y);
-        for (int x = 0; x < mask.cols; ++x) row[x] = is_still(reference, matched, x, y) ? 0 : 255;
-    });
+    fill<std::uint8_t>(mask, [&](int x, int y) { return is_still(reference, matched, x, y) ? 0 : 255; });
     const cv::Mat cross = cv::getStructuringElement(cv::MORPH_CROSS, {3, 3});
     cv::erode(mask, mask, cross);
     cv::Mat labels, regions, centres;
@@ -93,9 +90,8 @@ cv::Mat find_motion(const Planes& reference, const Planes& last) {
         return stat(cv::CC_STAT_AREA) < kLeastRegion ||
                std::min(stat(cv::CC_STAT_WIDTH), stat(cv::CC_STAT_HEIGHT)) < kThinnest;
     };
-    for (int y = 0; y < mask.rows; ++y)
-        for (int x = 0; x < mask.cols; ++x)
-            if (is_noise(labels.at<int>(y, x))) mask.at<std::uint8_t>(y, x) = 0;
+    fill<std::uint8_t>(mask,
+                       [&](int x, int y) { return is_noise(labels.at<int>(y, x)) ? 0 : mask.at<std::uint8_t>(y, x); });
     cv::dilate(mask, mask, cross, {-1, -1}, 3); // with the mixed pixels around it
     return mask;
 }

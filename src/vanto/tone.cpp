@@ -9,7 +9,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/enlarged_rows.h"
-#include "base/parallel.h"
+#include "base/mat.h"
 #include "raw/pair_fusion.h"
 #include "vanto/face_emphasis.h"
 #include "vanto/tone_curve.h"
@@ -112,11 +112,8 @@ std::array<std::int16_t, 256> make_shares(const Encoding& encoding) {
 cv::Mat share_of_dark(const cv::Mat& dark, const Encoding& encoding) {
     const std::array<std::int16_t, 256> shares = make_shares(encoding);
     cv::Mat share(dark.size(), CV_16SC1);
-    parallel_rows(dark.rows, dark.cols, [&](int y) {
-        const auto* in = dark.ptr<std::int16_t>(y);
-        auto* out = share.ptr<std::int16_t>(y);
-        for (int x = 0; x < dark.cols; ++x) out[x] = shares[static_cast<std::size_t>(in[x] / 16)];
-    });
+    fill<std::int16_t>(
+        share, [&](int x, int y) { return shares[static_cast<std::size_t>(dark.at<std::int16_t>(y, x) / 16)]; });
     cv::blur(share, share, {11, 11}, {-1, -1}, cv::BORDER_REPLICATE);
     return share;
 }
@@ -130,14 +127,10 @@ float spare_lights(float gain, float light) {
 cv::Mat make_gains(const CellLight& light, const cv::Mat& tone) {
     constexpr float kLeast = 0.5f, kMost = 8;
     cv::Mat gains(tone.size(), CV_32FC1);
-    parallel_rows(gains.rows, gains.cols, [&](int y) {
-        const auto* wanted = tone.ptr<std::int16_t>(y);
-        auto* gain = gains.ptr<float>(y);
-        for (int x = 0; x < gains.cols; ++x) {
-            const float before = static_cast<float>(light.at(x, y)) / 2;
-            gain[x] =
-                before < 0.5f ? 1 : spare_lights(std::clamp(light_of_tone(wanted[x]) / before, kLeast, kMost), before);
-        }
+    fill<float>(gains, [&](int x, int y) {
+        const float before = static_cast<float>(light.at(x, y)) / 2;
+        if (before < 0.5f) return 1.0f;
+        return spare_lights(std::clamp(light_of_tone(tone.at<std::int16_t>(y, x)) / before, kLeast, kMost), before);
     });
     return gains;
 }

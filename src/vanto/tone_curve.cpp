@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "base/parallel.h"
+#include "base/mat.h"
 
 namespace nyxe::vanto {
 
@@ -96,11 +96,8 @@ void ApplyBurstToneCurve(cv::Mat& picture, const BurstTone& tone) {
     for (int i = 0; i <= kTop; ++i)
         curve[static_cast<std::size_t>(i)] =
             contrast(highlight(gamma(i, tone.gammaStrength), tone.highlightStrength), tone.contrastStrength);
-    parallel_rows(picture.rows, picture.cols, [&](int y) {
-        auto* row = picture.ptr<std::int16_t>(y);
-        for (int x = 0; x < picture.cols; ++x)
-            row[x] = static_cast<std::int16_t>(curve[static_cast<std::size_t>(range(row[x]))]);
-    });
+    fill<std::int16_t>(
+        picture, [&](int x, int y) { return curve[static_cast<std::size_t>(range(picture.at<std::int16_t>(y, x)))]; });
 }
 
 } // namespace nyxe::vanto
