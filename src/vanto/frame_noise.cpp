@@ -51,29 +51,23 @@ std::vector<Block>::iterator end_of_bin(std::vector<Block>::iterator begin, std:
 constexpr double kCalm = 0.25;
 constexpr float kCalmShare = 0.8f;
 
-} // namespace
-
-FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout, int most_blocks) {
-    constexpr int kSide = 2 * kCells;
+// Of the samples at one position of the Bayer cell.
+FrameNoise noise_at(std::size_t position, View<const std::uint16_t> frame, const RawLayout& layout) {
+    constexpr int kSide = 2 * kCells, kEnough = 2000; // blocks
     const int cols = (frame.width() - 1) / kSide;
     const int rows = (frame.height() - 1) / kSide;
-    const int step = std::max(1, static_cast<int>(std::sqrt(static_cast<double>(cols) * rows / most_blocks)));
+    const int step = std::max(1, static_cast<int>(std::sqrt(static_cast<double>(cols) * rows / kEnough)));
     const auto unit = static_cast<float>(1 << layout.shift);
     const int white = static_cast<int>(0.98f * 16383.0f) >> layout.shift;
-    std::vector<std::vector<Block>> found(static_cast<std::size_t>((rows + step - 1) / step)); // by row
-    parallel_each(static_cast<int>(found.size()), [&](int i) {
-        for (int col = 0; col < cols; col += step)
-            for (int position = 0; position < 4; ++position) {
-                Block block = measure_block(frame, kSide * col + position % 2, kSide * step * i + position / 2);
-                if (block.brightest >= white) continue; // clipped samples have no noise
-                block.signal =
-                    block.signal * unit - static_cast<float>(layout.black[static_cast<std::size_t>(position)]);
-                block.variance *= unit * unit;
-                found[static_cast<std::size_t>(i)].push_back(block);
-            }
-    });
+    const int left = static_cast<int>(position % 2), top = static_cast<int>(position / 2);
     std::vector<Block> blocks;
-    for (const std::vector<Block>& row : found) blocks.insert(blocks.end(), row.begin(), row.end());
+    for (int row = 0; row < rows; row += step)
+        for (int col = 0; col < cols; col += step) {
+            const Block block = measure_block(frame, kSide * col + left, kSide * row + top);
+            if (block.brightest >= white) continue; // clipped samples have no noise
+            blocks.push_back({block.signal * unit - static_cast<float>(layout.black[position]),
+                              block.variance * unit * unit, block.brightest});
+        }
 
     // A line through the calm blocks of each brightness; the errors of the points grow with the noise.
     std::sort(blocks.begin(), blocks.end(), [](const Block& a, const Block& b) { return a.signal < b.signal; });
@@ -98,6 +92,19 @@ FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layou
     const double slope = spread > 1e-9 * w * wxx ? std::max((w * wxy - wx * wy) / spread, 0.0) : 0.0;
     const double offset = (wy - slope * wx) / w;
     return {static_cast<float>(slope), std::max(static_cast<float>(offset), 0.25f * least)};
+}
+
+} // namespace
+
+FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout) {
+    std::array<FrameNoise, 4> found;
+    parallel_each(4, [&](int i) {
+        const auto position = static_cast<std::size_t>(i);
+        found[position] = noise_at(position, frame, layout);
+    });
+    FrameNoise mean = {0, 0};
+    for (const FrameNoise& noise : found) mean = {mean.slope + noise.slope / 4, mean.offset + noise.offset / 4};
+    return mean;
 }
 
 } // namespace nyxe::vanto

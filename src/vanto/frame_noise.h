@@ -20,7 +20,6 @@ struct FrameNoise {
     float offset; // what the sensor adds in the dark
 };
 
-// On up to so many blocks of the frame.
-FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout, int most_blocks = 8192);
+FrameNoise measure_noise(View<const std::uint16_t> frame, const RawLayout& layout);
 
 } // namespace nyxe::vanto

@@ -56,7 +56,7 @@ template <class Body> void each_step(int width, int step, Body&& body) {
 class Changes {
 public:
     Changes(ConstPlane frame, int depth, int sharpness)
-        : noise_(vanto::measure_noise(frame, {14 - depth, {}}, kNoiseBlocks)), strength_(strength(sharpness)),
+        : noise_(vanto::measure_noise(frame, {14 - depth, {}})), strength_(strength(sharpness)),
           shading_(static_cast<std::size_t>(frame.width() / 2)), rows_(frame.height() / 2) {
         for (std::size_t x = 0; x < shading_.size(); ++x) shading_[x] = from_middle(x, shading_.size());
     }
@@ -86,7 +86,6 @@ public:
     }
 
 private:
-    static constexpr int kNoiseBlocks = 1500; // enough to tell it within a tenth
     static constexpr float kMostApart = 2400;
 
     // Noise makes the eight steps from a cell to its neighbours add up to 4.5 deviations of a sample. Structure counts
