@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <vector>
 
 #include "base/buffer.h"
 #include "base/guard.h"
@@ -57,20 +56,15 @@ class Changes {
 public:
     Changes(ConstPlane frame, int depth, int sharpness)
         : noise_(vanto::measure_noise(frame, {14 - depth, {}})), strength_(strength(sharpness)),
-          shading_(static_cast<std::size_t>(frame.width() / 2)), rows_(frame.height() / 2) {
-        for (std::size_t x = 0; x < shading_.size(); ++x) shading_[x] = from_middle(x, shading_.size());
-    }
+          width_(frame.width() / 2) {}
 
     // `light` has the brightness of the cells in 14 bits. Writes shares of 1 / 32768.
     void choose(const RecentRows& light, int y, std::int16_t* changes) const {
-        const int width = static_cast<int>(shading_.size());
         const std::uint16_t *above = light[y - 1], *here = light[y], *below = light[y + 1];
         auto* steps = reinterpret_cast<std::uint16_t*>(changes);
-        each_step(width, kVector, [&](int x) { vst1q_u16(steps + x, steps_around(above + x, here + x, below + x)); });
-        const float row_shading = 1 + from_middle(static_cast<std::size_t>(y), static_cast<std::size_t>(rows_));
-        for (int x = 0; x < width; ++x) {
-            const float shading = row_shading + shading_[static_cast<std::size_t>(x)];
-            const float noise = (noise_.slope * here[x] + noise_.offset) * shading * shading;
+        each_step(width_, kVector, [&](int x) { vst1q_u16(steps + x, steps_around(above + x, here + x, below + x)); });
+        for (int x = 0; x < width_; ++x) {
+            const float noise = noise_.slope * here[x] + noise_.offset;
             const float step = static_cast<float>(steps[x]) + 1;
             const float certain = std::max(1 - kFaintest * noise / (step * step), 0.0f);
             const int sum = above[x - 1] + above[x] + above[x + 1] + here[x - 1] + here[x + 1] + below[x - 1] +
@@ -89,21 +83,14 @@ private:
     static constexpr float kMostApart = 2400;
 
     // Noise makes the eight steps from a cell to its neighbours add up to 4.5 deviations of a sample. Structure counts
-    // from three times that on.
-    static constexpr float kFaintest = 4.5f * 4.5f * 3 * 3;
+    // from 3.6 times that on: in the corners noise is stronger, since the lens takes light from there.
+    static constexpr float kFaintest = 4.5f * 4.5f * 3.6f * 3.6f;
 
     // Of what a cell differs by from those around it.
     static float strength(int sharpness) {
         // Levels above 70 count five times, so that the caller's 0..107 spans the whole range.
         const int level = std::clamp(sharpness < 70 ? sharpness : 5 * sharpness - 280, 0, 255);
         return static_cast<float>(level) / 95;
-    }
-
-    // Half the squared distance, 1 at the edge. The lens takes light from there, and what gives it back raises the
-    // noise: twice in the corners.
-    static float from_middle(std::size_t place, std::size_t size) {
-        const float distance = 2 * (static_cast<float>(place) + 0.5f) / static_cast<float>(size) - 1;
-        return distance * distance / 2;
     }
 
     static uint16x8_t steps_around(const std::uint16_t* above, const std::uint16_t* here, const std::uint16_t* below) {
@@ -117,8 +104,7 @@ private:
 
     vanto::FrameNoise noise_;
     float strength_;
-    std::vector<float> shading_;
-    int rows_;
+    int width_; // cells
 };
 
 // Eight samples and those of their colour around them. Sharpening moves them away from their surroundings' mean, by no
