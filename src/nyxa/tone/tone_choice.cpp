@@ -22,6 +22,7 @@ struct Brightness {
     float mid;      // well exposed, up to around 192
     float over;     // close to white, from around 224 on
     int dark_range; // the level that 90 % of the pixels stay at or below
+    int usual;      // and 55 %
 };
 
 Brightness measure(const cv::Mat& thumbnail) {
@@ -34,11 +35,14 @@ Brightness measure(const cv::Mat& thumbnail) {
                    std::clamp((border - static_cast<float>(i)) / (2 * softness) + 0.5f, 0.0f, 1.0f);
         return sum / total;
     };
-    int dark_range = 0;
-    for (int sum = count[0]; static_cast<float>(sum) < 0.9f * total;)
-        sum += count[static_cast<std::size_t>(++dark_range)];
+    const auto level_of = [&](float share) {
+        int level = 0;
+        for (int sum = count[0]; static_cast<float>(sum) < share * total; sum += count[static_cast<std::size_t>(level)])
+            ++level;
+        return level;
+    };
     const float low = share_below(92.5f, 50);
-    return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
+    return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), level_of(0.9f), level_of(0.55f)};
 }
 
 // Someone who is photographed decides how bright the picture becomes, faces in the distance don't: they are found in
@@ -48,15 +52,22 @@ float weigh_faces(const SceneLight& light) {
     return light.faces ? std::clamp((light.face_size - kFar) / (kClose - kFar), 0.0f, 1.0f) : 0.0f;
 }
 
+// Where most of the picture is dark, the scene is: a bright minority, such as people in white who pass, doesn't make
+// the rest darker. Shares alone would take four stops from it for all that turns from dark to well exposed.
+float least_offset(const Brightness& scene) {
+    constexpr float kLit = 61, kPerLevel = 0.015f; // scenes whose usual level is that of a lit room have no such limit
+    return kPerLevel * (kLit - static_cast<float>(scene.usual));
+}
+
 float base_offset(const Brightness& scene, const SceneLight& light) {
     const float k = light.total_gain < kHighGain ? 3.0f : 3.5f;
-    const float whole = scene.low - k * scene.mid + 2 * scene.over;
+    const float whole = std::max(scene.low - k * scene.mid + 2 * scene.over, least_offset(scene));
     const float for_faces = std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) + scene.over +
                             (0.8f * scene.low - 1.5f * scene.mid);
     const float shown = whole + weigh_faces(light) * (for_faces - whole);
     const float most = light.total_gain < kHighGain ? light.total_gain / -140 + 0.85f : light.total_gain / -600 + 0.7f;
-    // A bright crowd that passes looks like a well-lit scene: not much may hang on it. Nothing gets darker than the
-    // reference.
+    // Bright people who fill the picture look like a well-lit scene: not much may hang on it. Nothing gets darker than
+    // the reference.
     constexpr float kLeast = 0.45f;
     return std::min(std::max(shown, kLeast), std::max(most, -kUsualOffset));
 }

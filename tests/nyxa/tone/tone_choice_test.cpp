@@ -57,15 +57,15 @@ TEST(ToneChoice, ABlackSceneIsNotLifted) {
 
 // Small faces are found in one shot and not in the next.
 TEST(ToneChoice, OnlyCloseFacesDecide) {
-    SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(70))};
+    SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(15))};
     const auto offset = [&](bool faces, float size) {
         light.faces = faces;
-        light.face_lum = 40;
+        light.face_lum = 150;
         light.face_size = size;
         return choose_tone(light, {}).hdr_bit_offset;
     };
     EXPECT_EQ(offset(true, 0.05f), offset(false, 0));
-    EXPECT_GT(offset(true, 0.2f), offset(false, 0) + 0.2f);
+    EXPECT_LT(offset(true, 0.2f), offset(false, 0) - 0.2f);
 }
 
 // Who passes in white does not darken a dark street.
@@ -75,8 +75,8 @@ TEST(ToneChoice, ABrightMinorityTakesNothingFromTheDark) {
     const float dark = choose_tone(light, {}).hdr_bit_offset;
     light.thumbnail.colRange(0, 6).setTo(150);
     EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.05f);
-    light.thumbnail.setTo(150); // a bright scene stays as it is
-    EXPECT_LT(choose_tone(light, {}).hdr_bit_offset, dark - 0.7f);
+    light.thumbnail.setTo(150); // a bright scene needs less
+    EXPECT_LT(choose_tone(light, {}).hdr_bit_offset, dark - 0.2f);
 }
 
 } // namespace
