@@ -34,4 +34,16 @@ void Ocl_BGR2YUV(OclEnv& env, const ColourPlanes& planes, const OclMem& yuv) {
                planes.red, shape_of(blue), yuv, shape_of(yuv, 3));
 }
 
+void OclPickCells(OclEnv& env, const OclMem& yuv, const OclMem& cells) {
+    const gpu::Shape shape = shape_of(cells, 3);
+    env.launch("Knl_pick_cells", "OclPickCells", {shape.cols, shape.rows}, {64, 4}, yuv, shape_of(yuv, 3), cells,
+               shape);
+}
+
+void OclNormalize(OclEnv& env, const OclMem& yuv, const OclMem& output, int white) {
+    const gpu::Shape shape = shape_of(output, 3);
+    env.launch("Knl_Normalize", "OclNormalize", {groups(shape.cols, 8), shape.rows}, {64, 16}, yuv, shape_of(yuv, 3),
+               output, shape, white);
+}
+
 } // namespace nyxe::plexo

@@ -20,16 +20,17 @@ private:
 } // namespace
 
 OclMfState::OclMfState(OclEnv& env, const plexo_tuning& param, std::vector<HostFrame> frames)
-    : env_(env), param_(param), frames_(std::move(frames)), first_{in_place(0), in_place(1)}, second_(first_[1]),
-      flow_(flow_memory()), luminance_(env, param_), search_(env, param_), weight_(env, param_, second_),
-      mean_(env, param_, weight_.cells(), second_) {
+    : env_(env), param_(param), frames_(std::move(frames)), second_(in_place(1)), spare_(second_),
+      luminance_(env, param_), search_(env, param_), weight_(env, param_, spare_), mean_(env, param_, spare_) {
     const int H = param.rows, W = param.cols;
-    green_ = weight_.cells().viewed_as(env, H, W, Elem::kI16);
-    if (param.demosaic != 0) ahd_.emplace(env, green_);
+    if (param.demosaic != 0) ahd_.emplace(env, weight_.idle());
     gray_ = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     for (OclMem* lum : {&reference_.lum, &frame_.lum, &lumNext_})
         *lum = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kI16);
-    for (Frame* frame : {&reference_, &frame_}) frame->yuv = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI16);
+    flow_ = OclMem::OclMemCreate(env, H / 2, 2 * (W / 2), Elem::kF32);
+    frame_.yuv = OclMem::OclMemCreate(env, H, 3 * W, Elem::kI16);
+    // With one element more: kernels read four at a time.
+    reference_.cells = OclMem::OclMemCreate(env, H / 2, 3 * (W / 2) + 1, Elem::kI16);
 }
 
 OclMem OclMfState::in_place(std::size_t frame) {
@@ -37,21 +38,11 @@ OclMem OclMfState::in_place(std::size_t frame) {
     return OclMem::over_host(env_, frames_[frame].samples, frames_[frame].fd, param_.rows, param_.cols, Elem::kI16);
 }
 
-OclMem OclMfState::flow_memory() {
-    constexpr int kVector = 16; // elements: kernels write so many at once, also at the end of a row
-    const int rows = param_.halfRows, cols = 2 * param_.halfCols;
-    if (!first_[0] || cols % kVector != 0) return OclMem::OclMemCreate(env_, rows, cols, Elem::kF32);
-    OclMem flow = first_[0];
-    flow.rows = rows;
-    flow.elemCode = Elem::kF32;
-    return flow;
-}
-
 // What the search and the motion test see of a frame.
 void OclMfState::take_next(const OclMem& lum) {
     const HostFrame& frame = frames_[taken_];
     if (frame.fd > 0) {
-        input_ = taken_ < first_.size() ? first_[taken_] : in_place(taken_);
+        input_ = taken_ == 1 ? second_ : in_place(taken_);
     } else {
         ensure_size(env_, copied_, param_.rows, param_.cols, Elem::kI16);
         copied_.OclMemWrite(env_, frame.samples, sizeof(std::uint16_t) * param_.cols);
@@ -63,13 +54,13 @@ void OclMfState::take_next(const OclMem& lum) {
     search_.OclSmallGray(gray_);
 }
 
-void OclMfState::demosaic(const OclMem& yuv) const {
+void OclMfState::demosaic(const OclMem& samples) const {
     if (!ahd_) {
-        OclDemosaicPPG(env_, param_, input_, green_, yuv);
+        OclDemosaicPPG(env_, param_, samples, weight_.idle(), frame_.yuv);
         return;
     }
-    OclDemosaicAHD(env_, param_, input_, *ahd_);
-    Ocl_BGR2YUV(env_, ahd_->planes[0], yuv);
+    OclDemosaicAHD(env_, param_, samples, *ahd_);
+    Ocl_BGR2YUV(env_, ahd_->planes[0], frame_.yuv);
 }
 
 void OclMfState::start(const std::function<void()>& pause) {
@@ -77,7 +68,10 @@ void OclMfState::start(const std::function<void()>& pause) {
     small_gray_ = search_.read_small_gray();
     if (pause) pause();
     search_.OclFlowPrepare();
-    demosaic(reference_.yuv);
+    reference_.samples = input_;
+    copied_ = {}; // which is the reference's now
+    demosaic(reference_.samples);
+    OclPickCells(env_, frame_.yuv, reference_.cells);
     if (!small_gray_.empty()) camera_.emplace(small_gray_); // while the GPU is busy
     if (pause) pause();
 }
@@ -108,12 +102,14 @@ void OclMfState::merge_frame(bool more) {
 
     has_frame_ = true;
     std::swap(frame_.lum, lumNext_);
-    demosaic(frame_.yuv);
+    demosaic(input_);
 }
 
 OclMem OclMfState::finish() {
+    mean_.complete(reference_.samples, frame_.yuv);
+    demosaic(mean_.samples());
     const OclMem picture = frame_.yuv.viewed_as(env_, param_.rows, 3 * param_.cols, Elem::kU16);
-    mean_.OclNormalize(reference_.yuv, frame_.yuv, picture);
+    OclNormalize(env_, frame_.yuv, picture, param_.whiteLevel);
     return picture;
 }
 

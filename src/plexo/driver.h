@@ -1,7 +1,6 @@
 // One run on the GPU: the frames in, the reference first, and the merged picture out.
 #pragma once
 
-#include <array>
 #include <functional>
 #include <optional>
 #include <vector>
@@ -43,38 +42,36 @@ public:
     OclMem finish();
 
     // Most memory of the GPU's own. To give it back takes a while.
-    std::vector<OclMem> largest() const { return {reference_.yuv, frame_.yuv, mean_.accum(), weight_.cells()}; }
+    std::vector<OclMem> largest() const { return {frame_.yuv, flow_, mean_.samples(), weight_.idle()}; }
 
     const OclMem& gray() const { return gray_; } // H/2 x W/2 u8: of the frame that was taken in last
     const OclMem& flow() const { return flow_; } // of the frame that was merged last
 
 private:
     OclMem in_place(std::size_t frame);
-    OclMem flow_memory();
     void take_next(const OclMem& lum);
-    void demosaic(const OclMem& yuv) const;
+    void demosaic(const OclMem& samples) const; // to frame_
 
     OclEnv& env_;
     const plexo_tuning param_;
     const std::vector<HostFrame> frames_;
     std::size_t taken_ = 0;
 
-    // The memory of the first two frames, where the GPU works in it. Once they are demosaiced, other images lie there.
-    std::array<OclMem, 2> first_;
-    SpareMemory second_; // from the first weight on
-    OclMem flow_;        // in the reference's memory
+    // The second frame's memory, where the GPU works in it. Once that is demosaiced, other images lie there.
+    const OclMem second_;
+    SpareMemory spare_; // from the first weight on
 
     OclMem input_;  // H x W i16: the frame that was taken in last
     OclMem copied_; // where it lies when the GPU doesn't reach the caller's memory
-    OclMem gray_;
+    OclMem gray_, flow_;
     OclMem lumNext_; // becomes that of frame_
-    Frame reference_, frame_;
+    Reference reference_;
+    Frame frame_; // its colours are also the reference's in the beginning, and the mean's in the end
 
     Luminance luminance_;
     MotionSearch search_;
     FrameWeight weight_;
     FrameMean mean_;
-    OclMem green_; // H x W i16: of the frame that is demosaiced, in memory that only weights need
     std::optional<AhdImages> ahd_;
 
     bool has_frame_ = false; // beside the reference

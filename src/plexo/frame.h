@@ -21,6 +21,13 @@ struct Frame {
     OclMem yuv; // H x 3W i16: Y, U and V
 };
 
+// What frames are compared with and merged into.
+struct Reference {
+    OclMem samples; // H x W i16: as a frame has them, normalised
+    OclMem lum;     // H/2 x W/2 i16
+    OclMem cells;   // H/2 x 3(W/2) i16: Y, U and V at the first pixel of each cell
+};
+
 // Memory that is free from some moment on. Images that nothing needs before may lie there.
 class SpareMemory {
 public:
@@ -45,8 +52,8 @@ struct ExpectedNoise {
 };
 
 // `flow`: H/2 x 2(W/2) f32: where each pixel of the reference lies in another frame, (x, y) offsets.
-inline gpu::MergeShapes merge_shapes(const Frame& frame, const OclMem& flow) {
-    return {shape_of(frame.yuv, 3), shape_of(frame.lum), shape_of(flow, 2)};
+inline gpu::MergeShapes merge_shapes(const Frame& frame, const Reference& reference, const OclMem& flow) {
+    return {shape_of(frame.yuv, 3), shape_of(reference.cells, 3), shape_of(frame.lum), shape_of(flow, 2)};
 }
 
 } // namespace nyxe::plexo

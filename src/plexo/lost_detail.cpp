@@ -18,17 +18,6 @@ static_assert(kWaves == WAVE_PATCH && PatchNoise::kStops == NOISE_STOPS);
 constexpr std::size_t kCells = kWaves * kWaves;
 constexpr std::size_t kValues = 8; // of a cell: four colours of the reference, then of the mean of the others
 
-// What the places of a cell see of the colours.
-gpu::CellColours cell_colours(std::uint32_t pattern) {
-    constexpr std::array<float, 3> kU = {1.772f, -0.344f, 0}, kV = {0, -0.714f, 1.402f}; // in blue, green and red
-    gpu::CellColours colours;
-    for (int place = 0; place < 4; ++place) {
-        colours.of_u[place] = kU[static_cast<std::size_t>(colour_at(pattern, place))];
-        colours.of_v[place] = kV[static_cast<std::size_t>(colour_at(pattern, place))];
-    }
-    return colours;
-}
-
 // The first cells of patches all over the picture.
 std::vector<cv::Point> choose_patches(int width, int height) {
     constexpr double kEnough = 1000;
@@ -73,9 +62,8 @@ template <class Table> OclMem upload(OclEnv& env, const Table& table) {
 
 } // namespace
 
-LostDetail::LostDetail(OclEnv& env, const plexo_tuning& param, OclMem cells, SpareMemory& spare)
-    : env_(env), param_(param), colours_(cell_colours(param.pattern)), cells_(std::move(cells)),
-      counted_(spare.take(env, param.halfRows, param.halfCols, Elem::kU16)) {}
+LostDetail::LostDetail(OclEnv& env, const plexo_tuning& param, SpareMemory& spare)
+    : env_(env), param_(param), counted_(spare.take(env, param.halfRows, param.halfCols, Elem::kU16)) {}
 
 void LostDetail::count(const OclMem& weight) {
     env_.launch("Knl_count", "count", {(weight.cols + 7) / 8, weight.rows}, {64, 4}, weight, counted_,
@@ -91,7 +79,8 @@ std::vector<std::int16_t> LostDetail::cut_patches(const OclMem& reference, const
     std::vector<std::int16_t> cells(kValues * kCells * corners.size());
     const OclMem cut = OclMem::OclMemCreate(env_, 1, static_cast<int>(cells.size()), Elem::kI16);
     env_.launch("Knl_cut_cells", "cut_patches", {static_cast<int>(kCells), count}, {static_cast<int>(kCells), 1},
-                reference, mean, shape_of(mean, 3), counted_, shape_of(counted_), frames_, colours_, places, cut);
+                reference, shape_of(reference), mean, shape_of(mean), counted_, shape_of(counted_), frames_, places,
+                cut);
     cut.OclMemRead(env_, cells.data(), sizeof(std::int16_t) * cells.size());
     return cells;
 }
@@ -130,10 +119,9 @@ void LostDetail::give_back(const Findings& found, const OclMem& reference, const
                            const OclMem& spare) const {
     constexpr const char* kName = "give_back";
     constexpr WorkSize kLocal = {64, 4};
-    const gpu::Shape yuv = shape_of(mean, 3), cells = shape_of(counted_);
+    const gpu::Shape cells = shape_of(counted_);
     const OclMem back = spare.viewed_as(env_, cells.rows, 4 * cells.pitch, Elem::kI16);
     const OclMem products = spare.viewed_as(env_, cells.rows, 2 * cells.pitch, Elem::kF32, aligned(back.byte_size()));
-    env_.launch("Knl_see_cells", kName, {cells.cols, cells.rows}, kLocal, reference, yuv, colours_, cells_, cells);
     const OclMem shown = upload(env_, found.blur.shown(1));
     const OclMem variance = upload(env_, found.noise.in_the_middle());
     bool first = true;
@@ -143,13 +131,14 @@ void LostDetail::give_back(const Findings& found, const OclMem& reference, const
             const int down = (cells.rows - top + kWaves - 1) / kWaves;
             const int groups = (across * down + PATCHES_IN_GROUP - 1) / PATCHES_IN_GROUP;
             constexpr int kGroup = PATCHES_IN_GROUP * kWaves;
-            env_.launch("Knl_find_lost", kName, {groups * kGroup, 1}, {kGroup, 1}, cells_, counted_, cells, frames_,
-                        gpu::WavePatches{across, left, top, first ? 1 : 0}, shown, variance, back);
+            env_.launch("Knl_find_lost", kName, {groups * kGroup, 1}, {kGroup, 1}, reference, shape_of(reference),
+                        counted_, cells, frames_, gpu::WavePatches{across, left, top, first ? 1 : 0}, shown, variance,
+                        back);
             first = false;
         }
-    env_.launch("Knl_compare_lost", kName, {cells.cols, cells.rows}, kLocal, reference, mean, yuv, back, cells,
-                colours_, products);
-    env_.launch("Knl_add_lost", kName, {cells.cols, cells.rows}, kLocal, back, products, cells, mean, yuv);
+    env_.launch("Knl_compare_lost", kName, {cells.cols, cells.rows}, kLocal, reference, shape_of(reference), mean,
+                shape_of(mean), back, cells, products);
+    env_.launch("Knl_add_lost", kName, {cells.cols, cells.rows}, kLocal, back, products, cells, mean, shape_of(mean));
 }
 
 } // namespace nyxe::plexo

@@ -15,14 +15,14 @@ namespace nyxe::plexo {
 
 class LostDetail {
 public:
-    // `cells` is as large as a frame's samples, and free to use once all frames are merged; `spare` from the first
-    // frame on.
-    LostDetail(OclEnv& env, const plexo_tuning& param, OclMem cells, SpareMemory& spare);
+    // `spare` is free to use from the first frame on.
+    LostDetail(OclEnv& env, const plexo_tuning& param, SpareMemory& spare);
 
     // Notes how much of a frame is in the mean.
     void count(const OclMem& weight);
 
-    // Does nothing to a mean that is as sharp as frames in a steady hand make it. `spare` is as large, and free to use.
+    // Does nothing to a mean that is as sharp as frames in a steady hand make it. `spare` is three times as large, and
+    // free to use.
     void restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const;
 
 private:
@@ -39,10 +39,8 @@ private:
 
     OclEnv& env_;
     const plexo_tuning& param_;
-    const gpu::CellColours colours_;
-    int frames_ = 0;     // without the reference
-    const OclMem cells_; // H/2 x W/2, four i16 each: the reference as the sensor saw it
-    OclMem counted_;     // H/2 x W/2 u16: how much of them is in the mean, 1024 for each
+    int frames_ = 0; // without the reference
+    OclMem counted_; // H/2 x W/2 u16: how much of them is in the mean, 1024 for each
 };
 
 } // namespace nyxe::plexo

@@ -38,7 +38,7 @@ FrameWeight::FrameWeight(OclEnv& env, const plexo_tuning& param, SpareMemory& sp
     boxSum_ = both.viewed_as(env, rows, cols, Elem::kI32);
     diff_ = both.viewed_as(env, rows, cols, Elem::kI32, half);
     trust_ = OclMem::OclMemCreate(env, (rows + AREA - 1) / AREA, (cols + AREA - 1) / AREA, Elem::kF32);
-    cells_ = both.viewed_as(env, rows, 4 * OclMem::row_pitch(cols), Elem::kI16);
+    idle_ = both.viewed_as(env, param.rows, param.cols, Elem::kI16);
 }
 
 // How much two frames differ by noise, against the sensor's noise model: the median over many short runs of pixels.
@@ -88,18 +88,18 @@ void FrameWeight::sum_reference(const OclMem& lum) const {
                 shape_of(lum));
 }
 
-void FrameWeight::compare(const Frame& frame, const Frame& reference, const OclMem& flow) const {
+void FrameWeight::compare(const Frame& frame, const Reference& reference, const OclMem& flow) const {
     constexpr const char* kName = "warp_diff_kernel_ocl";
     constexpr WorkSize kLocal = {32, 16};
     const OclMem& lum = frame.lum;
-    const gpu::MergeShapes shapes = merge_shapes(frame, flow);
+    const gpu::MergeShapes shapes = merge_shapes(frame, reference, flow);
     env_.launch("Knl_warp_diff", kName, {eighths(lum.cols), lum.rows}, kLocal, lum, reference.lum, flow, noiseRef_,
                 diff_, shapes);
     env_.launch("Knl_warp_diff_colour", kName, {eighths(lum.cols), (lum.rows + 1) / 2}, kLocal, frame.yuv,
-                reference.yuv, flow, noiseRef_, diff_, shapes);
+                reference.cells, flow, noiseRef_, diff_, shapes);
 }
 
-OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow) {
+OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Reference& reference, const OclMem& flow) {
     if (noise_scale_ == 0) {
         constexpr float kDivision = 0.27f; // at 8 the merge takes 1 dB less noise away
         sum_reference(reference.lum);
@@ -113,8 +113,8 @@ OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Frame& refere
 
     const gpu::Shape shape = shape_of(frame.lum);
     const gpu::Shape areas = shape_of(trust_);
-    env_.launch("Knl_sum_areas", "trust_areas", {areas.cols, areas.rows}, {64, 4}, frame.yuv, reference.yuv, flow,
-                noiseRef_, merge_shapes(frame, flow), boxSum_, areas);
+    env_.launch("Knl_sum_areas", "trust_areas", {areas.cols, areas.rows}, {64, 4}, frame.yuv, reference.cells, flow,
+                noiseRef_, merge_shapes(frame, reference, flow), boxSum_, areas);
     env_.launch("Knl_trust_areas", "trust_areas", {areas.cols, areas.rows}, {64, 4}, boxSum_, trust_, areas);
     env_.launch("Knl_Box_7x7_step1", "Knl_Box_7x7_step1_ocl", {eighths(shape.cols), shape.rows}, {32, 1}, diff_,
                 noiseRef_, boxSum_, shape);

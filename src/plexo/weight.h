@@ -12,11 +12,10 @@ public:
     FrameWeight(OclEnv& env, const plexo_tuning& param, SpareMemory& spare);
 
     // From 0 to 1024. It takes the place of the frame's luminance.
-    OclMem warp_diff_kernel_ocl(const Frame& frame, const Frame& reference, const OclMem& flow);
+    OclMem warp_diff_kernel_ocl(const Frame& frame, const Reference& reference, const OclMem& flow);
 
-    // H/2 x W/2 cells of four i16, with as many to a row as other images of that size have elements: memory that
-    // nothing needs between the weights of two frames.
-    const OclMem& cells() const { return cells_; }
+    // H x W i16: memory that nothing needs between the weights of two frames.
+    const OclMem& idle() const { return idle_; }
 
     // Of this burst, once a frame has been compared.
     ExpectedNoise expected_noise() const { return {noiseRef_, noise_model(noise_scale_)}; }
@@ -25,7 +24,7 @@ private:
     gpu::NoiseModel noise_model(float scale) const { return {param_.noiseA * scale, param_.noiseB * scale}; }
     void sum_reference(const OclMem& lum) const; // in boxSum_
     void expect_noise(float scale) const;        // from these sums
-    void compare(const Frame& frame, const Frame& reference, const OclMem& flow) const;
+    void compare(const Frame& frame, const Reference& reference, const OclMem& flow) const;
     float measured_noise(const OclMem& reference) const;
 
     OclEnv& env_;
@@ -34,9 +33,9 @@ private:
 
     // H/2 x W/2.
     OclMem noiseRef_; // f32: how much noise alone makes a frame differ from the reference
-    OclMem boxSum_;   // i32, in cells_
+    OclMem boxSum_;   // i32, in idle_
     OclMem diff_;     // i32, likewise: the squares of what a frame differs in
-    OclMem cells_;
+    OclMem idle_;
 
     OclMem trust_; // f32, for each area: how far it shows the light and the colours of the reference, 0 to 1
 };

@@ -55,10 +55,10 @@ TEST_F(GpuFailure, IsReportedWhereverItHappens) {
     const std::vector<std::uint16_t> good = output;
     const int calls = opencl_probe::calls();
     ASSERT_GT(calls, 100);
-    // 500 MiB for 12 megapixels, and no more for the next capture: the last one's memory has gone back.
+    // 400 MiB for 12 megapixels, and no more for the next capture: the last one's memory has gone back.
     opencl_probe::fail_call(0);
     ASSERT_EQ(run(), 0);
-    EXPECT_LT(opencl_probe::peak_memory() / (kWidth * kHeight), 41u);
+    EXPECT_LT(opencl_probe::peak_memory() / (kWidth * kHeight), 33u);
 
     // Shared memory takes its own road, so both are tried. A failure may be harmless, such as that of a release: then
     // the picture is there.

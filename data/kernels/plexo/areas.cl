@@ -19,11 +19,12 @@ typedef struct {
     float16 sum, range;
 } Quarters;
 
-// One pixel of each cell is enough: it was made of all samples around it. Beyond the border the outermost cells are
-// repeated.
-Quarters quarters_at(global const short* image, Shape shape, int4 x, int4 y) {
-    const int4 left = 3 * clamp(x, 0, shape.cols - 2), right = 3 * clamp(x + 2, 0, shape.cols - 2);
-    const int4 above = shape.pitch * clamp(y, 0, shape.rows - 2), below = shape.pitch * clamp(y + 2, 0, shape.rows - 2);
+// One pixel of each cell is enough: it was made of all samples around it. The next cell lies `step` pixels away. Beyond
+// the border the outermost cells are repeated.
+Quarters quarters_at(global const short* image, Shape shape, int step, int4 x, int4 y) {
+    const int last_x = shape.cols - step, last_y = shape.rows - step;
+    const int4 left = 3 * clamp(x, 0, last_x), right = 3 * clamp(x + step, 0, last_x);
+    const int4 above = shape.pitch * clamp(y, 0, last_y), below = shape.pitch * clamp(y + step, 0, last_y);
     const short16 a = pixels_at(image, above + left), b = pixels_at(image, above + right);
     const short16 c = pixels_at(image, below + left), d = pixels_at(image, below + right);
     const Quarters quarters = {
@@ -45,8 +46,8 @@ kernel void Knl_sum_areas(global const short* frame, global const short* referen
     const float8 moves =
         (float8)(vload2(0, flow + at.s0), vload2(0, flow + at.s1), vload2(0, flow + at.s2), vload2(0, flow + at.s3));
     const int8 rounded = convert_int8(floor(2.0f * moves + 0.5f));
-    const Quarters found = quarters_at(frame, shapes.yuv, 2 * column + rounded.even, 2 * row + rounded.odd);
-    const Quarters own = quarters_at(reference, shapes.yuv, 2 * column, 2 * row);
+    const Quarters found = quarters_at(frame, shapes.yuv, 2, 2 * column + rounded.even, 2 * row + rounded.odd);
+    const Quarters own = quarters_at(reference, shapes.cells, 1, column, row);
 
     const float16 edge = fmax(found.range, own.range), steep = edge * edge;
     const float4 expected =

@@ -1,6 +1,5 @@
 // Between the demosaiced colours and the merged picture.
 
-#include "accumulator.clh"
 #include "launch.h"
 #include "vectors.clh"
 #include "yuv.clh"
@@ -16,17 +15,24 @@ kernel void Knl_BGR2YUV(global const short* blue_plane, global const short* gree
               convert_int8(green.odd), convert_int8(red.odd), yuv + get_global_id(1) * yuv_shape.pitch + 48 * x);
 }
 
-// Turns the mean back into B, G and R, 0 to `white`. Eight pixels a work item; the last one
-// of a row steps back to stay inside it.
-kernel void Knl_Normalize(global const ushort* sums, Shape sums_shape, global ushort* output, Shape shape, int white) {
-    const int x = min((int)get_global_id(0) * 8, shape.pitch / 3 - 8);
+// Keeps the first pixel of each cell.
+kernel void Knl_pick_cells(global const short* yuv, Shape yuv_shape, global short* cells, Shape shape) {
+    const int x = get_global_id(0), y = get_global_id(1);
+    global const short* from = yuv + 2 * y * yuv_shape.pitch + 6 * x;
+    global short* to = cells + y * shape.pitch + 3 * x;
+    for (int i = 0; i < 3; ++i) to[i] = from[i];
+}
+
+// Turns Y, U and V back into B, G and R, 0 to `white`, also in place. Eight pixels a work item: rows end with room for
+// them.
+kernel void Knl_Normalize(global const short* yuv, Shape yuv_shape, global ushort* output, Shape shape, int white) {
+    const int x = get_global_id(0) * 8;
     const int row = get_global_id(1);
-    global const ushort* mean = sums + row * sums_shape.pitch + 3 * x;
-    const float scale = (float)white / (STEPS * FULL_RANGE);
-    const float zero = ZERO * scale;
-    const float8 s0 = convert_float8(vload8(0, mean)) * scale - zero;
-    const float8 s1 = convert_float8(vload8(1, mean)) * scale - zero;
-    const float8 s2 = convert_float8(vload8(2, mean)) * scale - zero;
+    global const short* from = yuv + row * yuv_shape.pitch + 3 * x;
+    const float scale = (float)white / FULL_RANGE;
+    const float8 s0 = convert_float8(vload8(0, from)) * scale;
+    const float8 s1 = convert_float8(vload8(1, from)) * scale;
+    const float8 s2 = convert_float8(vload8(2, from)) * scale;
     const float8 y = {s0.s036, s1.s147, s2.s25};
     const float8 u = {s0.s147, s1.s25, s2.s036};
     const float8 v = {s0.s25, s1.s036, s2.s147};

@@ -105,7 +105,7 @@ kernel void Knl_warp_diff_colour(global const short* restrict frame, global cons
                                  global const float* restrict flow, global const float* restrict noise,
                                  global int* restrict difference, MergeShapes shapes) {
     const int cols = shapes.lum.cols, rows = shapes.lum.rows, pitch = shapes.lum.pitch;
-    const int yuv_pitch = shapes.yuv.pitch;
+    const int yuv_pitch = shapes.yuv.pitch, cells_pitch = shapes.cells.pitch;
     const int first = get_global_id(0) * 8;
     const int4 x = first + (int4)(0, 2, 4, 6);
     const int y = get_global_id(1) * 2;
@@ -116,9 +116,8 @@ kernel void Knl_warp_diff_colour(global const short* restrict frame, global cons
     const int4 room =
         min(min(x, y), min(left, top)) >= SPREAD && max(x, left) < cols - SPREAD && max(y, top) < rows - SPREAD;
     const int4 step = select((int4)0, SPREAD, room);
-    const int4 across = 6 * step, down = 2 * yuv_pitch * step;
-    const Colours found = colours_around(frame, 2 * yuv_pitch * top + 6 * left, across, down);
-    const Colours own = colours_around(reference, 2 * yuv_pitch * y + 6 * x, across, down);
+    const Colours found = colours_around(frame, 2 * yuv_pitch * top + 6 * left, 6 * step, 2 * yuv_pitch * step);
+    const Colours own = colours_around(reference, cells_pitch * y + 3 * x, 3 * step, cells_pitch * step);
 
     const float8 colour = convert_float8(found.sum - own.sum);
     const float8 edge = convert_float8(min(found.range, own.range));

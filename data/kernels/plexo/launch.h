@@ -57,11 +57,12 @@ typedef struct {
     float xx, xy, yy, x, y;
 } Pull;
 
-// The images that a merge compares and adds up.
+// The images that a merge compares.
 typedef struct {
-    Shape yuv;  // of full size, with three elements a pixel: the frame, the reference and the mean
-    Shape lum;  // of half that size: luminance, noise, differences and weights
-    Shape flow; // as large, with two elements a pixel
+    Shape yuv;   // of full size, with three elements a pixel: the frame
+    Shape cells; // of half that size, likewise: the reference's first pixel of each cell
+    Shape lum;   // as large: luminance, noise, differences and weights
+    Shape flow;  // as large, with two elements a pixel
 } MergeShapes;
 
 // The variance of the luminance as a function of its mean.
@@ -69,7 +70,7 @@ typedef struct {
     float by_light, always;
 } NoiseModel;
 
-// What the four places of a Bayer cell see of U and V.
+// What the four places of a Bayer cell see of U and V, beside all of Y.
 typedef struct {
     float of_u[4], of_v[4];
 } CellColours;
@@ -78,6 +79,7 @@ typedef struct {
 #define PATCHES_IN_GROUP 4 // of work items
 #define NOT_SHOWN -32768
 #define NOISE_STOPS 15
+#define BACK_STEPS 2 // a level of what is given back to the mean
 
 // Patches that lie side by side, so many in a row, from this cell on.
 typedef struct {

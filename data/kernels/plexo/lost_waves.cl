@@ -1,8 +1,7 @@
 // Finds what blur has taken from the mean in waves that stand out from the noise.
 
-#include "accumulator.clh"
 #include "cell_waves.clh"
-#include "launch.h"
+#include "cells.clh"
 #include "number.clh"
 
 #define CHANCE 2.0f // of the noise: fainter structure would come back as little more than scratches
@@ -79,7 +78,8 @@ float4 products_in(local const float4 (*waves)[WAVE_PATCH], float4 clear, int co
 }
 
 // How strong the waves of a column are beside the noise.
-void find_strengths(local const float4 (*waves)[WAVE_PATCH], float4 clear, Tint tint, int column, local float2 (*strengths)[WAVE_ROW + 2]) {
+void find_strengths(local const float4 (*waves)[WAVE_PATCH], float4 clear, Tint tint, int column,
+                    local float2 (*strengths)[WAVE_ROW + 2]) {
     const int across = column - HALF;
     for (int down = 0; down < HALF; ++down) {
         const bool wave = column > 0 && down + abs(across) > 0;
@@ -94,10 +94,10 @@ void find_strengths(local const float4 (*waves)[WAVE_PATCH], float4 clear, Tint 
 }
 
 // Finds what the frames show of the waves that the mean has lost, as much as the other frames count. `shown` is
-// what these show of each wave. Patches that overlap belong to different launches, which add up. A patch has WAVE_PATCH work items: one for each column of its
-// cells, or for each row.
+// what these show of each wave. Patches that overlap belong to different launches, which add up. A patch has WAVE_PATCH
+// work items: one for each column of its cells, or for each row.
 kernel __attribute__((reqd_work_group_size(WAVE_PATCH * PATCHES_IN_GROUP, 1, 1))) void
-Knl_find_lost(global const short* reference, global const ushort* counted, Shape cells,
+Knl_find_lost(global const short* reference, Shape reference_shape, global const ushort* counted, Shape cells,
               int others, WavePatches patches, global const float* shown, global const float4* noise,
               global short* back) {
     local float4 all_waves[PATCHES_IN_GROUP][WAVE_PATCH][WAVE_PATCH];
@@ -114,7 +114,7 @@ Knl_find_lost(global const short* reference, global const ushort* counted, Shape
     float4 sum = 0.0f;
     const int column = inside(left + i, cells.cols);
     for (int y = 0; y < WAVE_PATCH; ++y) {
-        waves[y][i] = convert_float4(vload4(inside(top + y, cells.rows) * cells.pitch + column, reference));
+        waves[y][i] = cell_at(reference, reference_shape, column, inside(top + y, cells.rows));
         sum += window(y) * waves[y][i];
     }
     all_sums[own][i] = window(i) * sum;

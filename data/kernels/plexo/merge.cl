@@ -1,16 +1,17 @@
 // The mean of the frames: each one is moved onto the reference and added where both show the same thing.
 
-#include "accumulator.clh"
 #include "launch.h"
-#include "vectors.clh"
+#include "number.clh"
+#include "samples.clh"
+
+float4 four(const float* values) { return (float4)(values[0], values[1], values[2], values[3]); }
 
 // Starts the mean with the reference.
-kernel void Knl_Fusion_1(global const short* reference, global ushort* mean, Shape shape) {
+kernel void Knl_Fusion_1(global const short* reference, Shape shape, global short* mean, Shape mean_shape) {
     const int x = get_global_id(0);
     const int y = get_global_id(1);
     if (x >= shape.cols || y >= shape.rows) return;
-    const int3 yuv = convert_int3(vload3(x, reference + y * shape.pitch));
-    vstore3(convert_ushort3(yuv * STEPS + ZERO), x, mean + y * shape.pitch);
+    mean[y * mean_shape.pitch + x] = reference[y * shape.pitch + x];
 }
 
 // Y, U and V of the eight pixels that a row of four cells has.
@@ -24,12 +25,7 @@ Pixels by_cell(float4 values) {
     return pixels;
 }
 
-Pixels __attribute__((overloadable)) eight_pixels(global const short* yuv) {
-    const Pixels pixels = {convert_float8(vload8(0, yuv)), convert_float8(vload8(1, yuv)),
-                           convert_float8(vload8(2, yuv))};
-    return pixels;
-}
-Pixels __attribute__((overloadable)) eight_pixels(global const ushort* yuv) {
+Pixels eight_pixels(global const short* yuv) {
     const Pixels pixels = {convert_float8(vload8(0, yuv)), convert_float8(vload8(1, yuv)),
                            convert_float8(vload8(2, yuv))};
     return pixels;
@@ -53,25 +49,18 @@ Pixels between(Pixels from, Pixels to, Pixels part) {
     return pixels;
 }
 
-// What a frame would add to the reference.
-Pixels change_of(Pixels found, Pixels own, Pixels share) {
-    const Pixels pixels = {(found.left - own.left) * share.left, (found.middle - own.middle) * share.middle,
-                           (found.right - own.right) * share.right};
-    return pixels;
+// What the sensor sees of them in a row of cells, whose two places see so much of U and V.
+float8 samples_of(Pixels p, float2 of_u, float2 of_v) {
+    const float8 y = {p.left.s036, p.middle.s147, p.right.s25};
+    const float8 u = {p.left.s147, p.middle.s25, p.right.s036};
+    const float8 v = {p.left.s25, p.middle.s036, p.right.s147};
+    return y + (float8)(of_u, of_u, of_u, of_u) * u + (float8)(of_v, of_v, of_v, of_v) * v;
 }
 
-ushort8 added(float8 before, float8 own, float8 change, float part) {
-    const float8 level = before * (1.0f - part) + own * (STEPS * part) + change * (STEPS * part);
-    return convert_ushort8(level + (ZERO * part + 0.5f));
-}
-
-void add_row(global ushort* mean, Pixels own, Pixels change, int count) {
-    const float part = 1.0f / count;
-    Pixels before = {own.left * STEPS + ZERO, own.middle * STEPS + ZERO, own.right * STEPS + ZERO};
-    if (count > 2) before = eight_pixels(mean);
-    vstore8(added(before.left, own.left, change.left, part), 0, mean);
-    vstore8(added(before.middle, own.middle, change.middle, part), 1, mean);
-    vstore8(added(before.right, own.right, change.right, part), 2, mean);
+void add_row(global short* mean, float8 own, float8 found, float8 share, int count) {
+    const float8 level = own + (found - own) * share;
+    const float8 before = count > 2 ? convert_float8(vload8(0, mean)) : own;
+    vstore8(nearest8(before + (level - before) * (1.0f / count)), 0, mean);
 }
 
 // How steeply the share of the next pixel rises from one pixel of a frame to the other. Pixels that are mixed share
@@ -83,11 +72,13 @@ float4 how_steep(float4 noise, NoiseModel model) {
 }
 
 // Brings one frame into the mean, which is one of `count` frames then: `weight` / 1024 of the frame where the flow
-// found the pixel, the rest of the reference. The mean begins with the second frame. Flow and weight hold for a whole 2
-// x 2 cell. A work item takes four cells of a row, whose end has room for them all.
-kernel void Knl_Fusion_25(global const short* frame, global const short* reference, global const float* flow,
-                          global const ushort* weight, global const float* noise, NoiseModel model, global ushort* mean,
-                          MergeShapes shapes, int count) {
+// found the pixel, the rest of the reference. The mean begins with the second frame. It has the samples of a RAW frame,
+// as the reference has: other colours are made of them in the end. Flow and weight hold for a whole 2 x 2 cell. A work
+// item takes four cells of a row, whose end has room for them all.
+kernel void Knl_Fusion_25(global const short* frame, global const short* reference, Shape reference_shape,
+                          global const float* flow, global const ushort* weight, global const float* noise,
+                          NoiseModel model, global short* mean, Shape mean_shape, MergeShapes shapes,
+                          CellColours colours, int count) {
     const int cols = shapes.yuv.cols, rows = shapes.yuv.rows, pitch = shapes.yuv.pitch;
     const int x = get_global_id(0);
     const int y = get_global_id(1);
@@ -97,8 +88,8 @@ kernel void Knl_Fusion_25(global const short* frame, global const short* referen
     // Cells and their neighbours to the right and below, all inside the frame; else the reference stands alone.
     const int4 left = clamp(convert_int4(from_x), 0, cols - 4), top = clamp(convert_int4(from_y), 0, rows - 3);
     const float4 beside = from_x - convert_float4(left) - 0.5f, below = from_y - convert_float4(top) - 0.5f;
-    const float4 found = convert_float4(vload4(x, weight + y * shapes.lum.pitch)) * (1.0f / 1024.0f);
-    const Pixels share = by_cell(select((float4)0.0f, found, fmax(fabs(beside), fabs(below)) <= 0.5f));
+    const float4 counts = convert_float4(vload4(x, weight + y * shapes.lum.pitch)) * (1.0f / 1024.0f);
+    const float8 share = select((float4)0.0f, counts, fmax(fabs(beside), fabs(below)) <= 0.5f).s00112233;
 
     const float4 steep = how_steep(vload4(x, noise + y * shapes.lum.pitch), model);
     const Pixels part_x = by_cell(clamp(beside * steep + 0.5f, 0.0f, 1.0f));
@@ -111,10 +102,11 @@ kernel void Knl_Fusion_25(global const short* frame, global const short* referen
         row[i] = between(found_pixels(frame + i * pitch, at, together),
                          found_pixels(frame + i * pitch + 3, at, together), part_x);
 
-    const int to = 2 * y * pitch + 24 * x;
-    const Pixels own0 = eight_pixels(reference + to), own1 = eight_pixels(reference + to + pitch);
-    const Pixels change0 = change_of(between(row[0], row[1], part_y), own0, share);
-    const Pixels change1 = change_of(between(row[1], row[2], part_y), own1, share);
-    add_row(mean + to, own0, change0, count);
-    add_row(mean + to + pitch, own1, change1, count);
+    const float4 of_u = four(colours.of_u), of_v = four(colours.of_v);
+    const float8 upper = samples_of(between(row[0], row[1], part_y), of_u.lo, of_v.lo);
+    const float8 lower = samples_of(between(row[1], row[2], part_y), of_u.hi, of_v.hi);
+    global const short* own = reference + 2 * y * reference_shape.pitch;
+    global short* to = mean + 2 * y * mean_shape.pitch + 8 * x;
+    add_row(to, eight_samples(own, 8 * x, cols, 1), upper, share, count);
+    add_row(to + mean_shape.pitch, eight_samples(own + reference_shape.pitch, 8 * x, cols, 1), lower, share, count);
 }
