@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <limits>
-#include <type_traits>
 
 #include <opencv2/imgproc.hpp>
 
@@ -30,43 +29,6 @@ Cost cost_of(int tile) {
     }
 }
 
-// The sums of squares over all tiles of a row that begin at `left` to `right`.
-template <int Tile> class TileSquares {
-public:
-    TileSquares(const Luminance& image, int left, int right, int top)
-        : image_(image), left_(left), top_(top), columns_(static_cast<std::size_t>(right - left + Tile)) {
-        for (int y = top; y < top + Tile; ++y) add_row(y, 1);
-        sum_up();
-    }
-
-    void move_down() {
-        add_row(top_, -1);
-        add_row(top_ + Tile, 1);
-        ++top_;
-        sum_up();
-    }
-
-    std::int64_t at(int x) const { return sums_[static_cast<std::size_t>(x - left_)]; }
-
-private:
-    void add_row(int y, int sign) {
-        const std::int16_t* row = image_.row(y) + left_;
-        for (std::size_t x = 0; x < columns_.size(); ++x) columns_[x] += sign * row[x] * row[x];
-    }
-
-    void sum_up() {
-        sums_.assign(columns_.size() - Tile + 1, 0);
-        for (std::size_t x = 0; x < Tile; ++x) sums_[0] += columns_[x];
-        for (std::size_t x = 1; x < sums_.size(); ++x)
-            sums_[x] = sums_[x - 1] + columns_[x - 1 + Tile] - columns_[x - 1];
-    }
-
-    const Luminance& image_;
-    int left_, top_;
-    std::vector<int> columns_;
-    std::vector<std::int64_t> sums_;
-};
-
 class TileMatcher {
 public:
     TileMatcher(const TileLevel& level, const cv::Mat& reference, const cv::Mat& frame)
@@ -74,12 +36,14 @@ public:
           cost_(cost_of(level.tile)), costs_(static_cast<std::size_t>(level.rows()) * level.cols(), kWorst) {}
 
     void search(MotionField& motion) {
-        switch (level_.tile) {
-        case 8: return search<8>(motion);
-        case 16: return search<16>(motion);
-        case 32: return search<32>(motion);
-        default: return search<64>(motion);
-        }
+        parallel_each(level_.rows(), [&](int row) {
+            for (int col = 0; col < level_.cols(); ++col) {
+                const Offset start = motion[index(row, col)];
+                for (int y = start.y - level_.radius; y <= start.y + level_.radius; ++y)
+                    for (int x = start.x - level_.radius; x <= start.x + level_.radius; ++x)
+                        try_motion(row, col, {x, y}, motion);
+            }
+        });
     }
 
     void sweep(MotionField& motion, int step) {
@@ -91,43 +55,6 @@ private:
     static constexpr std::int64_t kWorst = std::numeric_limits<std::int64_t>::max();
 
     std::size_t index(int row, int col) const { return static_cast<std::size_t>(row) * level_.cols() + col; }
-
-    template <int Tile> void search(MotionField& motion) {
-        parallel_each(level_.rows(), [&](int row) {
-            for (int col = 0; col < level_.cols(); ++col) search_tile<Tile>(row, col, motion);
-        });
-    }
-
-    template <int Tile> void search_tile(int row, int col, MotionField& motion) {
-        const int x0 = col * Tile;
-        const int y0 = row * Tile;
-        Offset& best = motion[index(row, col)];
-        std::int64_t& cost = costs_[index(row, col)];
-        const Offset start = best;
-        const int left = std::max(x0 + start.x - level_.radius, 0);
-        const int right = std::min(x0 + start.x + level_.radius, level_.width - Tile);
-        const int top = std::max(y0 + start.y - level_.radius, 0);
-        const int bottom = std::min(y0 + start.y + level_.radius, level_.height - Tile);
-        if (left > right || top > bottom) return;
-        const std::int64_t own = products<Tile, 1>(reference_, x0, y0, reference_, x0, y0)[0];
-        TileSquares<Tile> squares(frame_, left, right, top);
-        for (int y = top; y <= bottom; ++y) {
-            if (y > top) squares.move_down();
-            const auto try_places = [&]<int Count>(int x, std::integral_constant<int, Count>) {
-                const std::array<std::int64_t, Count> both = products<Tile, Count>(reference_, x0, y0, frame_, x, y);
-                for (int i = 0; i < Count; ++i) {
-                    // The squared difference, without taking it sample by sample.
-                    const std::int64_t found = own + squares.at(x + i) - 2 * both[i];
-                    if (found >= cost) continue;
-                    cost = found;
-                    best = {x + i - x0, y - y0};
-                }
-            };
-            int x = left;
-            for (; x + 6 <= right; x += 7) try_places(x, std::integral_constant<int, 7>());
-            for (; x <= right; ++x) try_places(x, std::integral_constant<int, 1>());
-        }
-    }
 
     void try_motion(int row, int col, Offset candidate, MotionField& motion) {
         Offset& best = motion[index(row, col)];
