@@ -22,39 +22,19 @@ public:
           costs_(static_cast<std::size_t>(grid_.count()), std::numeric_limits<std::int64_t>::max()) {}
 
     // Looks around every patch's motion; a radius of 0 only measures it.
-    template <int Radius> void refine() {
-        constexpr int kSide = 2 * Radius + 1;
-        using Costs = std::array<std::int64_t, kSide * kSide>;
-        const auto beside = [](Offset centre, int i) {
-            return Offset{centre.x + i % kSide - Radius, centre.y + i / kSide - Radius};
-        };
-        parallel_ranges(grid_.rows, kBand, [&](int begin, int end) {
-            Quarters<Costs> quarters(grid_);
-            for (int row = begin; row < end; ++row)
-                for (int col = 0; col < grid_.cols; ++col) {
-                    const Offset centre = motion_[grid_.index(row, col)];
-                    const auto measure = [&](int x, int y) {
-                        const int to_x = x + centre.x, to_y = y + centre.y;
-                        if (holds<kPatchStep>(to_x - Radius, to_y - Radius) &&
-                            holds<kPatchStep>(to_x + Radius, to_y + Radius))
-                            return squared_differences_around<Radius>(reference_, x, y, frame_, to_x, to_y);
-                        Costs costs;
-                        for (int i = 0; i < kSide * kSide; ++i) costs[i] = cost<kPatchStep>(x, y, beside(centre, i));
-                        return costs;
-                    };
-                    Costs sums{};
-                    quarters.visit(row, col, centre, measure, [&](const Costs& costs) {
-                        for (int i = 0; i < kSide * kSide; ++i) sums[i] += costs[i];
-                    });
-                    for (int i = 0; i < kSide * kSide; ++i) take_better(row, col, beside(centre, i), sums[i]);
-                }
+    void refine(int radius) {
+        parallel_each(grid_.rows, [&](int row) {
+            for (int col = 0; col < grid_.cols; ++col) {
+                const Offset centre = motion_[grid_.index(row, col)];
+                for (int y = centre.y - radius; y <= centre.y + radius; ++y)
+                    for (int x = centre.x - radius; x <= centre.x + radius; ++x) try_motion(row, col, {x, y});
+            }
         });
     }
 
     void sweep(int step) {
-        sweep_neighbours(grid_.rows, grid_.cols, step, motion_, [&](int row, int col, Offset candidate) {
-            take_better(row, col, candidate, patch_cost(row, col, candidate, costs_[grid_.index(row, col)]));
-        });
+        sweep_neighbours(grid_.rows, grid_.cols, step, motion_,
+                         [&](int row, int col, Offset candidate) { try_motion(row, col, candidate); });
     }
 
     // Noise decides between positions that fit about equally well. Where it does, the camera's own movement is the best
@@ -100,26 +80,16 @@ private:
         return {xs[static_cast<std::size_t>(middle)], ys[static_cast<std::size_t>(middle)]};
     }
 
-    template <int Size> bool holds(int x, int y) const {
-        return x >= 0 && y >= 0 && x <= frame_.width() - Size && y <= frame_.height() - Size;
-    }
-
-    // Of the square of cells that begins at (x, y), or at least `enough`. Beyond the frame's edge no motion fits.
-    template <int Size>
-    std::int64_t cost(int x, int y, Offset motion,
-                      std::int64_t enough = std::numeric_limits<std::int64_t>::max()) const {
-        constexpr std::int64_t kNever = std::int64_t{1} << 40;
-        const int to_x = x + motion.x, to_y = y + motion.y;
-        if (!holds<Size>(to_x, to_y)) return kNever;
-        return squared_difference<Size>(reference_, x, y, frame_, to_x, to_y, enough);
-    }
-
+    // Or at least `enough`. Beyond the frame's edge no motion fits.
     std::int64_t patch_cost(int row, int col, Offset motion, std::int64_t enough) const {
-        return cost<kPatch>(col * kPatchStep, row * kPatchStep, motion, enough);
+        const int x = col * kPatchStep, y = row * kPatchStep, to_x = x + motion.x, to_y = y + motion.y;
+        if (to_x < 0 || to_y < 0 || to_x > frame_.width() - kPatch || to_y > frame_.height() - kPatch) return enough;
+        return squared_difference<kPatch>(reference_, x, y, frame_, to_x, to_y, enough);
     }
 
-    void take_better(int row, int col, Offset candidate, std::int64_t found) {
+    void try_motion(int row, int col, Offset candidate) {
         std::int64_t& best = costs_[grid_.index(row, col)];
+        const std::int64_t found = patch_cost(row, col, candidate, best);
         if (found >= best) return;
         best = found;
         motion_[grid_.index(row, col)] = candidate;
@@ -156,10 +126,10 @@ MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size ti
         }
     }
     PatchMatcher matcher(reference, frame, motion);
-    matcher.refine<0>();
+    matcher.refine(0);
     matcher.sweep(-1);
     matcher.sweep(1);
-    matcher.refine<1>();
+    matcher.refine(1);
     for (int i = 0; i < 2; ++i) matcher.settle(camera);
     return motion;
 }

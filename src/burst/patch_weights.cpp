@@ -17,44 +17,23 @@ constexpr float kPixels = kPatch * kPatch;
 
 using Differences = std::vector<std::vector<Difference>>; // by frame and patch
 
-// Sums over cells of the reference and of a frame.
-struct LuminanceSums {
-    int reference = 0, other = 0;
-    std::int64_t squares = 0; // of the differences
-
-    void add(const LuminanceSums& more) {
-        reference += more.reference;
-        other += more.other;
-        squares += more.squares;
-    }
-};
-
-int sum_luminance(const Luminance& image, int x, int y) {
-    cv::v_int16x8 columns = cv::v_setzero_s16(); // eight values of 10 bits each
-    for (int row = 0; row < kPatchStep; ++row) columns = cv::v_add_wrap(columns, cv::v_load(image.row(y + row) + x));
-    return cv::v_reduce_sum(columns);
+float mean_luminance(const Luminance& image, int x, int y) {
+    cv::v_int16x8 columns = cv::v_setzero_s16(); // 32 values of 10 bits each
+    for (int row = 0; row < kPatch; ++row)
+        for (int half = 0; half < kPatch; half += 8)
+            columns = cv::v_add_wrap(columns, cv::v_load(image.row(y + row) + x + half));
+    return static_cast<float>(cv::v_reduce_sum(columns)) / kPixels;
 }
 
-// The same for each position in the Bayer cell, with the differences' sizes.
-struct ColourSums {
-    std::array<int, 4> reference{}, other{}, difference{};
-
-    void add(const ColourSums& more) {
-        for (std::size_t k = 0; k < 4; ++k) {
-            reference[k] += more.reference[k];
-            other[k] += more.other[k];
-            difference[k] += more.difference[k];
-        }
-    }
-};
-
-// Samples below black count as 1, so that the darkest noise does not pass for a difference.
-ColourSums compare_colours(View<const std::int16_t> a, int ax, int ay, View<const std::int16_t> b, int bx, int by) {
-    constexpr int kSamples = 2 * kPatchStep;
-    ColourSums sums;
+// By position in the Bayer cell. Samples below black count as 1, so that the darkest noise does not pass for a
+// difference.
+std::array<PatchMeans, 4> compare_colours(View<const std::int16_t> a, int ax, int ay, View<const std::int16_t> b,
+                                          int bx, int by) {
+    constexpr int kSamples = 2 * kPatch;
+    std::array<PatchMeans, 4> means{};
     for (int odd = 0; odd < 2; ++odd) {
         std::array<int, kSamples> reference{}, other{}, difference{};
-        for (int y = 0; y < kPatchStep; ++y) {
+        for (int y = 0; y < kPatch; ++y) {
             const std::int16_t* p = a.row(2 * (ay + y) + odd) + 2 * ax;
             const std::int16_t* q = b.row(2 * (by + y) + odd) + 2 * bx;
             for (int x = 0; x < kSamples; ++x) {
@@ -66,32 +45,23 @@ ColourSums compare_colours(View<const std::int16_t> a, int ax, int ay, View<cons
             }
         }
         for (int x = 0; x < kSamples; ++x) {
-            sums.reference[2 * odd + x % 2] += reference[x];
-            sums.other[2 * odd + x % 2] += other[x];
-            sums.difference[2 * odd + x % 2] += difference[x];
+            PatchMeans& colour = means[2 * odd + x % 2];
+            colour.own += static_cast<float>(reference[x]) / kPixels;
+            colour.other += static_cast<float>(other[x]) / kPixels;
+            colour.apart += static_cast<float>(difference[x]) / kPixels;
         }
     }
-    return sums;
+    return means;
 }
 
-// Calls take(frame, patch, x, y, sums) for every patch, whose first cell is given. measure(candidate, x, y, motion)
-// returns the sums over a quarter of it.
-template <class Sums, class Measure, class Take>
-void measure_patches(const PatchGrid& grid, const std::vector<Candidate>& candidates, Measure&& measure, Take&& take) {
-    parallel_ranges(grid.rows, kBand, [&](int begin, int end) {
-        for (std::size_t i = 0; i < candidates.size(); ++i) {
-            Quarters<Sums> quarters(grid);
-            for (int row = begin; row < end; ++row)
-                for (int col = 0; col < grid.cols; ++col) {
-                    const std::size_t patch = grid.index(row, col);
-                    const Offset motion = candidates[i].motion[patch];
-                    Sums sums;
-                    quarters.visit(
-                        row, col, motion, [&](int x, int y) { return measure(candidates[i], x, y, motion); },
-                        [&](const Sums& quarter) { sums.add(quarter); });
-                    take(i, patch, col * kPatchStep, row * kPatchStep, sums);
-                }
-        }
+// Calls visit(frame, patch, x, y, motion) for every patch, whose first cell is given.
+template <class Visit> void each_patch(const PatchGrid& grid, const std::vector<Candidate>& candidates, Visit&& visit) {
+    parallel_each(grid.rows, [&](int row) {
+        for (std::size_t i = 0; i < candidates.size(); ++i)
+            for (int col = 0; col < grid.cols; ++col) {
+                const std::size_t patch = grid.index(row, col);
+                visit(i, patch, col * kPatchStep, row * kPatchStep, candidates[i].motion[patch]);
+            }
     });
 }
 
@@ -102,19 +72,15 @@ void weigh_by_luminance(const cv::Mat& reference, const NoiseModel& noise, std::
     const Luminance centre = view_of<const std::int16_t>(reference);
     const CornerNoise corner(reference.cols, reference.rows);
     Differences differences(candidates.size(), std::vector<Difference>(static_cast<std::size_t>(grid.count())));
-    measure_patches<LuminanceSums>(
-        grid, candidates,
-        [&](const Candidate& candidate, int x, int y, Offset motion) {
-            const Luminance other = view_of<const std::int16_t>(candidate.luminance);
-            return LuminanceSums{sum_luminance(centre, x, y), sum_luminance(other, x + motion.x, y + motion.y),
-                                 squared_difference<kPatchStep>(centre, x, y, other, x + motion.x, y + motion.y)};
-        },
-        [&](std::size_t frame, std::size_t patch, int x, int y, const LuminanceSums& sums) {
-            const float mean = static_cast<float>(sums.reference) / kPixels;
-            const float variance = noise.variance(std::max(mean, 1.0f)) * corner.at(x, y);
-            differences[frame][patch] = luminance_difference(
-                {mean, static_cast<float>(sums.other) / kPixels, static_cast<float>(sums.squares) / kPixels}, variance);
-        });
+    each_patch(grid, candidates, [&](std::size_t frame, std::size_t patch, int x, int y, Offset motion) {
+        const Luminance other = view_of<const std::int16_t>(candidates[frame].luminance);
+        const int to_x = x + motion.x, to_y = y + motion.y;
+        const PatchMeans means = {mean_luminance(centre, x, y), mean_luminance(other, to_x, to_y),
+                                  static_cast<float>(squared_difference<kPatch>(centre, x, y, other, to_x, to_y)) /
+                                      kPixels};
+        const float variance = noise.variance(std::max(means.own, 1.0f)) * corner.at(x, y);
+        differences[frame][patch] = luminance_difference(means, variance);
+    });
     const UsualSize usual(differences);
     parallel_each(static_cast<int>(candidates.size()), [&](int frame) {
         const auto i = static_cast<std::size_t>(frame);
@@ -129,17 +95,11 @@ void weigh_by_colour(View<const std::int16_t> reference, const NoiseModel& noise
     std::array<Differences, 4> differences;
     for (Differences& frames : differences)
         frames.assign(candidates.size(), std::vector<Difference>(static_cast<std::size_t>(grid.count())));
-    measure_patches<ColourSums>(
-        grid, candidates,
-        [&](const Candidate& candidate, int x, int y, Offset motion) {
-            return compare_colours(reference, x, y, candidate.samples, x + motion.x, y + motion.y);
-        },
-        [&](std::size_t frame, std::size_t patch, int, int, const ColourSums& sums) {
-            const auto mean = [](int sum) { return static_cast<float>(sum) / kPixels; };
-            for (std::size_t k = 0; k < 4; ++k)
-                differences[k][frame][patch] =
-                    colour_difference({mean(sums.reference[k]), mean(sums.other[k]), mean(sums.difference[k])}, noise);
-        });
+    each_patch(grid, candidates, [&](std::size_t frame, std::size_t patch, int x, int y, Offset motion) {
+        const std::array<PatchMeans, 4> means =
+            compare_colours(reference, x, y, candidates[frame].samples, x + motion.x, y + motion.y);
+        for (std::size_t k = 0; k < 4; ++k) differences[k][frame][patch] = colour_difference(means[k], noise);
+    });
     std::array<UsualSize, 4> usual;
     parallel_each(4, [&](int colour) {
         const auto k = static_cast<std::size_t>(colour);
