@@ -1,12 +1,10 @@
 #include "burst/global_motion.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include <opencv2/imgproc.hpp>
 
-#include "base/mat.h"
 #include "base/parallel.h"
 #include "registration/registration.h"
 
@@ -14,38 +12,20 @@ namespace nyxe::burst {
 
 namespace {
 
-constexpr int kLevels = 1024;
-
 // How many times smaller a picture is that tells the motion well enough.
 int reduction(cv::Size luminance) {
     constexpr int kMost = 1280; // pixels
     return (std::max(luminance.width, luminance.height) + kMost - 1) / kMost;
 }
 
-// Luminance as the eye sees it, 8-bit.
-cv::Mat display_gray(const cv::Mat& luminance) {
-    static const std::array<std::uint8_t, kLevels> curve = [] {
-        std::array<std::uint8_t, kLevels> table{};
-        for (int i = 0; i < kLevels; ++i) {
-            const double x = static_cast<double>(i) / (kLevels - 1);
-            const double y = x < 0.018 ? 4.513774668618915 * x : 1.099 * std::pow(x, 0.45) - 0.099;
-            table[static_cast<std::size_t>(i)] = static_cast<std::uint8_t>(y * 255 + 0.5);
-        }
-        return table;
-    }();
-    cv::Mat gray(luminance.size(), CV_8UC1);
-    for (int y = 0; y < gray.rows; ++y) {
-        const auto* from = luminance.ptr<std::int16_t>(y);
-        auto* to = gray.ptr<std::uint8_t>(y);
-        for (int x = 0; x < gray.cols; ++x) to[x] = curve[static_cast<std::size_t>(from[x])];
-    }
-    return gray;
-}
-
+// 8-bit, with shadows lifted as the eye sees them.
 cv::Mat thumbnail(const cv::Mat& luminance) {
-    cv::Mat gray = display_gray(luminance);
-    const int times = reduction(luminance.size());
-    if (times > 1) cv::resize(gray, gray, luminance.size() / times, 0, 0, cv::INTER_AREA);
+    constexpr double kWhite = 1023;
+    cv::Mat gray;
+    cv::resize(luminance, gray, luminance.size() / reduction(luminance.size()), 0, 0, cv::INTER_AREA);
+    gray.convertTo(gray, CV_32F);
+    cv::sqrt(gray, gray);
+    gray.convertTo(gray, CV_8U, 255 / std::sqrt(kWhite));
     return gray;
 }
 
