@@ -5,8 +5,6 @@
 #include <cmath>
 #include <utility>
 
-#include "base/parallel.h"
-
 namespace nyxe::plexo {
 
 using namespace raw;
@@ -14,9 +12,6 @@ using namespace raw;
 namespace {
 
 static_assert(kWaves == WAVE_PATCH && PatchNoise::kStops == NOISE_STOPS);
-
-constexpr std::size_t kCells = kWaves * kWaves;
-constexpr std::size_t kValues = 8; // of a cell: four colours of the reference, then of the mean of the others
 
 // The first cells of patches all over the picture.
 std::vector<cv::Point> choose_patches(int width, int height) {
@@ -28,29 +23,32 @@ std::vector<cv::Point> choose_patches(int width, int height) {
     return corners;
 }
 
-// The patches in which the other frames are merged.
-struct Patches {
-    std::vector<cv::Point> corners;
-    std::vector<PatchStack> stacks;
+// What the processor sees of the merge.
+struct Pictures {
+    ocl::Mapped reference, mean, counted;
+    int others; // frames beside the reference
 
-    Patches(const std::vector<std::int16_t>& cells, const std::vector<cv::Point>& all) {
-        std::vector<const std::int16_t*> shown;
-        for (std::size_t i = 0; i < all.size(); ++i) {
-            const std::int16_t* patch = &cells[i * kCells * kValues];
-            bool complete = true;
-            for (std::size_t cell = 0; cell < kCells; ++cell) complete &= patch[cell * kValues + 4] != NOT_SHOWN;
-            if (!complete) continue;
-            corners.push_back(all[i]);
-            shown.push_back(patch);
+    // Takes in what the reference shows of a patch, then the mean of the others. False where too little of them counts.
+    bool load(const cv::Point& corner, PatchStack& patch) const {
+        constexpr int kAll = 1024, kEnough = kAll / 2;
+        const auto counts = counted.view<std::uint16_t>();
+        for (int y = 0; y < kWaves; ++y)
+            for (int x = 0; x < kWaves; ++x)
+                if (counts.at(corner.x + x, corner.y + y) < kEnough * others) return false;
+        const auto own = reference.view<std::int16_t>(), all = mean.view<std::int16_t>();
+        for (int colour = 0; colour < 4; ++colour) {
+            const int left = 2 * corner.x + colour % 2, top = 2 * corner.y + colour / 2;
+            const auto place = static_cast<std::size_t>(colour);
+            patch.load(0, place, [&](int x, int y) { return own.at(left + 2 * x, top + 2 * y); });
+            if (patch.size() == 1) continue;
+            patch.load(1, place, [&](int x, int y) {
+                const auto sample = static_cast<float>(own.at(left + 2 * x, top + 2 * y));
+                const auto change = static_cast<float>(all.at(left + 2 * x, top + 2 * y)) - sample;
+                return sample + change * static_cast<float>(kAll * (others + 1)) /
+                                    static_cast<float>(counts.at(corner.x + x, corner.y + y));
+            });
         }
-        stacks.resize(shown.size(), PatchStack(2));
-        parallel_ranges(static_cast<int>(shown.size()), 32, [&](int begin, int end) {
-            for (auto i = static_cast<std::size_t>(begin); i < static_cast<std::size_t>(end); ++i)
-                for (std::size_t value = 0; value < kValues; ++value)
-                    stacks[i].load(value / 4, value % 4, [&](int x, int y) {
-                        return shown[i][static_cast<std::size_t>(y * kWaves + x) * kValues + value];
-                    });
-        });
+        return true;
     }
 };
 
@@ -71,51 +69,25 @@ void LostDetail::count(const OclMem& weight) {
     ++frames_;
 }
 
-std::vector<std::int16_t> LostDetail::cut_patches(const OclMem& reference, const OclMem& mean,
-                                                  const std::vector<cv::Point>& corners) const {
-    const auto count = static_cast<int>(corners.size());
-    const OclMem places = OclMem::OclMemCreate(env_, 1, 2 * count, Elem::kI32);
-    places.OclMemWrite(env_, corners.data(), sizeof(cv::Point) * corners.size());
-    std::vector<std::int16_t> cells(kValues * kCells * corners.size());
-    const OclMem cut = OclMem::OclMemCreate(env_, 1, static_cast<int>(cells.size()), Elem::kI16);
-    env_.launch("Knl_cut_cells", "cut_patches", {static_cast<int>(kCells), count}, {static_cast<int>(kCells), 1},
-                reference, shape_of(reference), mean, shape_of(mean), counted_, shape_of(counted_), frames_, places,
-                cut);
-    cut.OclMemRead(env_, cells.data(), sizeof(std::int16_t) * cells.size());
-    return cells;
-}
-
-LostDetail::Findings LostDetail::look(const OclMem& reference, const OclMem& mean) const {
+BurstFindings LostDetail::look(const OclMem& reference, const OclMem& mean) const {
     const int cols = param_.halfCols, rows = param_.halfRows;
-    Findings found = {BlurMeter(2), {cols, rows}};
-    const std::vector<cv::Point> corners = choose_patches(cols, rows);
-    if (corners.empty()) return found;
-    const std::vector<std::int16_t> cells = cut_patches(reference, mean, corners);
-    if (env_.failed()) return found;
-    const Patches patches(cells, corners);
-    for (std::size_t i = 0; i < patches.stacks.size(); ++i)
-        found.noise.learn(patches.corners[i].x, patches.corners[i].y, patches.stacks[i]);
-    found.noise.settle();
-    constexpr std::size_t kGroups = 8;
-    std::vector<BlurMeter> meters(kGroups, BlurMeter(2));
-    parallel_each(kGroups, [&](int group) {
-        for (auto i = static_cast<std::size_t>(group); i < patches.stacks.size(); i += kGroups)
-            meters[static_cast<std::size_t>(group)].add(
-                patches.stacks[i], found.noise.at(patches.corners[i].x, patches.corners[i].y, patches.stacks[i]));
-    });
-    for (const BlurMeter& meter : meters) found.blur.add(meter);
-    return found;
+    const Pictures pictures = {
+        {env_, reference, CL_MAP_READ}, {env_, mean, CL_MAP_READ}, {env_, counted_, CL_MAP_READ}, frames_};
+    std::vector<cv::Point> corners;
+    if (!env_.failed()) corners = choose_patches(cols, rows);
+    return look_at_patches(corners, {cols, rows}, 2,
+                           [&](std::size_t i, PatchStack& patch) { return pictures.load(corners[i], patch); });
 }
 
 void LostDetail::restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const {
     constexpr int kSmall = 128;    // cells across: such pictures have too few patches
     constexpr float kSharp = 0.9f; // sharp frames that lie a little apart lose fine structure too
     if (frames_ == 0 || param_.halfCols < kSmall) return;
-    const Findings found = look(reference, mean);
+    const BurstFindings found = look(reference, mean);
     if (found.blur.kept() < kSharp) give_back(found, reference, mean, spare);
 }
 
-void LostDetail::give_back(const Findings& found, const OclMem& reference, const OclMem& mean,
+void LostDetail::give_back(const BurstFindings& found, const OclMem& reference, const OclMem& mean,
                            const OclMem& spare) const {
     constexpr const char* kName = "give_back";
     constexpr WorkSize kLocal = {64, 4};

@@ -2,14 +2,9 @@
 // given back from what the frames still show, where it stands out from the noise.
 #pragma once
 
-#include <vector>
-
-#include <opencv2/core.hpp>
-
 #include "plexo/frame.h"
 #include "plexo/plexo_tuning.h"
-#include "raw/blur_meter.h"
-#include "raw/patch_noise.h"
+#include "raw/burst_findings.h"
 
 namespace nyxe::plexo {
 
@@ -26,16 +21,9 @@ public:
     void restore(const OclMem& reference, const OclMem& mean, const OclMem& spare) const;
 
 private:
-    // What patches from all over the picture tell.
-    struct Findings {
-        raw::BlurMeter blur;
-        raw::PatchNoise noise;
-    };
-    Findings look(const OclMem& reference, const OclMem& mean) const;
-
-    std::vector<std::int16_t> cut_patches(const OclMem& reference, const OclMem& mean,
-                                          const std::vector<cv::Point>& corners) const;
-    void give_back(const Findings& found, const OclMem& reference, const OclMem& mean, const OclMem& spare) const;
+    raw::BurstFindings look(const OclMem& reference, const OclMem& mean) const;
+    void give_back(const raw::BurstFindings& found, const OclMem& reference, const OclMem& mean,
+                   const OclMem& spare) const;
 
     OclEnv& env_;
     const plexo_tuning& param_;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/parallel.h"
+#include "raw/burst_findings.h"
 
 namespace nyxe::raw {
 
@@ -39,42 +40,27 @@ float counted(int cell, int cells) {
 BlurredBurst::BlurredBurst(const std::vector<BurstPart>& parts, cv::Size cells, const MergeCare& care)
     : care_(care), noise_(cells.width, cells.height) {
     constexpr double kEnough = 1024; // patches
-    constexpr int kGroups = 8;
     int patches = 0;
     for (const BurstPart& part : parts) patches += count_patches(part).area();
-    const int step = std::max(static_cast<int>(std::ceil(std::sqrt(patches / kEnough))), 1);
+    const int step = kStep * std::max(static_cast<int>(std::ceil(std::sqrt(patches / kEnough))), 1);
     if (parts.empty()) return;
-    const std::size_t frames = parts[0].frames.size();
-    // Calls body(group, place, patch) for each of them, with as many frames.
-    const auto each_patch = [&](std::size_t shown, auto&& body) {
-        parallel_each(kGroups, [&](int group) {
-            PatchStack patch(shown);
-            int row = 0;
-            for (const BurstPart& part : parts) {
-                const cv::Size count = count_patches(part);
-                for (int y = 0; y < count.height; y += step) {
-                    if (row++ % kGroups != group) continue;
-                    for (int x = 0; x < count.width; x += step) {
-                        load(part, kStep * cv::Point(x, y), patch);
-                        body(static_cast<std::size_t>(group), part.corner + kStep * cv::Point(x, y), patch);
-                    }
-                }
+    std::vector<cv::Point> places;
+    std::vector<const BurstPart*> part_of;
+    for (const BurstPart& part : parts) {
+        const cv::Size size = count_patches(part) * kStep;
+        for (int y = 0; y < size.height; y += step)
+            for (int x = 0; x < size.width; x += step) {
+                places.push_back(part.corner + cv::Point(x, y));
+                part_of.push_back(&part);
             }
+    }
+    const BurstFindings found =
+        look_at_patches(places, cells, parts[0].frames.size(), [&](std::size_t i, PatchStack& patch) {
+            load(*part_of[i], places[i] - part_of[i]->corner, patch);
+            return true;
         });
-    };
-    std::vector<PatchNoise> noises(kGroups, noise_);
-    each_patch(1, [&](std::size_t group, const cv::Point& place, const PatchStack& alone) {
-        noises[group].learn(place.x, place.y, alone);
-    });
-    for (const PatchNoise& noise : noises) noise_.learn(noise);
-    noise_.settle();
-    std::vector<BlurMeter> meters(kGroups, BlurMeter(frames));
-    each_patch(frames, [&](std::size_t group, const cv::Point& place, const PatchStack& patch) {
-        const ColourValues variances = noise_.at(place.x, place.y, patch);
-        if (stood_still(patch, variances)) meters[group].add(patch, variances);
-    });
-    for (std::size_t i = 1; i < meters.size(); ++i) meters[0].add(meters[i]);
-    blur_ = BurstBlur(meters[0], care.detail);
+    noise_ = found.noise;
+    blur_ = BurstBlur(found.blur, care.detail);
 }
 
 BlurredBurst::Merged BlurredBurst::merge(const BurstPart& part) const {

@@ -83,7 +83,6 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_Fusion_1", "short* Shape short* Shape"},
     {"Knl_Fusion_25", "short* 2 Shape float* ushort* float* NoiseModel short* Shape MergeShapes CellColours int"},
     {"Knl_count", "ushort* 2 Shape int"},
-    {"Knl_cut_cells", "short* Shape short* Shape ushort* Shape int int* short*"},
     {"Knl_find_lost", "short* Shape ushort* Shape int WavePatches float* float4* short*"},
     {"Knl_compare_lost", "short* Shape short* Shape short* Shape float*"},
     {"Knl_add_lost", "short* float* Shape short* Shape"},

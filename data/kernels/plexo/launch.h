@@ -77,7 +77,6 @@ typedef struct {
 
 #define WAVE_PATCH 16      // cells across
 #define PATCHES_IN_GROUP 4 // of work items
-#define NOT_SHOWN -32768
 #define NOISE_STOPS 15
 #define BACK_STEPS 2 // a level of what is given back to the mean
 

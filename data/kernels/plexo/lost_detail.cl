@@ -10,22 +10,6 @@ kernel void Knl_count(global const ushort* weight, global ushort* counted, Shape
     vstore8(first ? own : vload8(0, counted + at) + own, 0, counted + at);
 }
 
-#define ENOUGH 0.5f // of the other frames
-
-// Cuts out patches that begin at `corners`: what the reference shows in each cell, then the mean of the `others`, which
-// is NOT_SHOWN where too little of them counts. One work item a cell.
-kernel void Knl_cut_cells(global const short* reference, Shape reference_shape, global const short* mean,
-                          Shape mean_shape, global const ushort* counted, Shape cells, int others,
-                          global const int* corners, global short* out) {
-    const int i = get_global_id(0), patch = get_global_id(1);
-    const int x = corners[2 * patch] + i % WAVE_PATCH, y = corners[2 * patch + 1] + i / WAVE_PATCH;
-    const float4 own = cell_at(reference, reference_shape, x, y), all = cell_at(mean, mean_shape, x, y);
-    const float count = counted[y * cells.pitch + x] * (1.0f / 1024.0f);
-    const float4 rest = clamp(own + (all - own) * ((others + 1) / count), NOT_SHOWN + 1.0f, 32767.0f);
-    const float8 both = (float8)(own, count < ENOUGH * others ? NOT_SHOWN : rest);
-    vstore8(nearest8(both), patch * WAVE_PATCH * WAVE_PATCH + i, out);
-}
-
 // How much of what was found the mean lacks indeed: the product of the two, and the square of what was found. Where
 // things moved, or stood still while all around them moved, the mean has lost more or less than elsewhere.
 kernel void Knl_compare_lost(global const short* reference, Shape reference_shape, global const short* mean,
