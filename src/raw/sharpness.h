@@ -1,13 +1,25 @@
 // Which frame of a scene is the sharpest.
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include <opencv2/core.hpp>
 
-#include "raw/green_patch.h"
+#include "base/records.h"
+#include "base/view.h"
 
 namespace nyxe {
+
+// A Bayer frame, and where its greens are.
+struct GreenSamples {
+    View<const std::int16_t> frame;
+    int first; // the column where the first row has its first green sample
+    int black;
+    int white;
+};
+
+GreenSamples greens_of(const _tag_RAWImage& frame);
 
 struct Sharpness {
     float contrast = 0; // of fine structure, 1 for the mean of the frames

@@ -223,7 +223,7 @@ TEST_F(Quality, ShowsPeopleBeforeAWindowOnce) {
 // The merged burst alone is a picture, too, and has a valid part.
 TEST_F(Quality, DoesNotFuseWhatMostlyMoves) {
     sim::Scene room = sim::room_scene(640, 528);
-    room.movers = sim::passers_by(room, 0.5f);
+    room.movers = sim::passers_by(room, 0.4f);
     Capture capture = sim::simulate(room, {.exposures = kUsual});
     const Shot shot = shoot_exported(capture);
     EXPECT_EQ(shot.result, KEL_NYXE_MERGED_NOT_FUSED);
