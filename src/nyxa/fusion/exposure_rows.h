@@ -41,9 +41,6 @@ public:
         return std::clamp((last - sample * per_white_) * (1 / kFade), 0.0f, 1.0f);
     }
 
-    // 1 where the sample is clipped: it says how bright the spot is at least.
-    float unsure(float sample) const { return std::clamp((sample / white_ - 0.94f) / 0.05f, 0.0f, 1.0f); }
-
     // Samples up to here are right, whatever the weights say.
     float right_up_to() const { return 0.75f * white_; }
 

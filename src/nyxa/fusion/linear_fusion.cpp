@@ -12,7 +12,6 @@
 #include "nyxa/fusion/colour_blend.h"
 #include "nyxa/fusion/complete_lights.h"
 #include "nyxa/fusion/exposure_blend.h"
-#include "nyxa/fusion/light_rims.h"
 #include "nyxa/tone/single_raw_hdr.h"
 #include "raw/raw_scale.h"
 #include "raw/wavelet_denoise.h"
@@ -159,7 +158,6 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
         const float stops = bracket.reference().ev - bracket.below_reference().ev;
         fuse_pair({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits}, bright, darker.weights,
                   expected_noise(stops, merged.totalGain), merged.bayer, tuning, fused);
-        smooth_light_rims(bright, merged.bayer, kFusedBits, fused);
     }
     ToneMap tone = find_tone(bracket, merged, range, tuning, fused);
     if (result == FusionResult::kNotFused && !darker_in_place(bracket)) take_merged_alone(bright, tone, fused);
