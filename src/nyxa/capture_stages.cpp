@@ -13,7 +13,6 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/demosaiced/luma_fusion.h"
 #include "nyxa/denoise/blue_lights.h"
-#include "nyxa/fusion/demosaiced_fusion.h"
 #include "raw/lens_shading.h"
 #include "vanto/raw_sharpen.h"
 
@@ -174,10 +173,13 @@ void CaptureRun::add_late_highlights(const _tag_RAWImage& shown) {
 
 FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
     cv::Mat picture = output_samples();
-    if (set_.tuning.fuse_lumas) return fuse_lumas(*bracket_, moved_, shown, set_.tuning, picture);
+    if (set_.tuning.fuse_lumas) return demosaic_g_hdr(*bracket_, moved_, shown, set_.tuning, picture);
+    if (set_.tuning.one_exposure != 0) {
+        brighten_alone(*bracket_, shown, set_.tuning, picture);
+        return FusionResult::kFused;
+    }
     cv::Mat work = spare_mat();
-    const auto fuse_exposures = set_.tuning.demosaic_mode != 0 ? demosaic_g_hdr : linearfusion_vantoplus;
-    return fuse_exposures(*bracket_, darker_, shown, set_.tuning, work, picture);
+    return linearfusion_vantoplus(*bracket_, darker_, shown, set_.tuning, work, picture);
 }
 
 int CaptureRun::fuse() {

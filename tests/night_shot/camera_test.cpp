@@ -6,7 +6,7 @@
 namespace nyxe::tools {
 namespace {
 
-// The other states mix the exposures after demosaicing, which must not cost anything.
+// The other states tune some stages differently, which must not cost anything.
 TEST_F(Quality, IsAsGoodInOtherCameraStates) {
     struct Case {
         sim::Scene scene;

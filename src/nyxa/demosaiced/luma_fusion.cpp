@@ -12,9 +12,9 @@
 #include "base/parallel.h"
 #include "base/tone_tables.h"
 #include "nyxa/deghost/doubts.h"
-#include "nyxa/demosaiced/completed_exposure.h"
 #include "nyxa/demosaiced/raw_hdr_fusion.h"
 #include "nyxa/demosaiced/synthetic_exposure.h"
+#include "nyxa/fusion/exposure_blend.h"
 #include "nyxa/tone/raw_dro.h"
 #include "raw/raw_scale.h"
 
@@ -42,14 +42,24 @@ float range_of_lights(const AlignedBracket& bracket, const effect_param& tuning)
 }
 
 // A darker frame at the exposure that lies so many stops below the reference.
-DarkerFrame choose_frame(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, float stops,
-                         const effect_param& tuning) {
+Exposure choose_frame(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, float stops,
+                      const effect_param& tuning) {
     const float next = bracket.reference().ev - bracket.below_reference().ev;
     const std::size_t darkest = darkest_used(bracket, tuning);
     const float most = bracket.reference().ev - bracket.exposures[darkest].ev;
     // The one next to the reference has less noise, but clips earlier.
-    return next >= stops ? DarkerFrame{darker.back(), std::exp2(next - stops)}
-                         : DarkerFrame{darker[darkest], std::exp2(most - stops)};
+    return next >= stops ? Exposure{darker.back(), std::exp2(next - stops), kLumaBits}
+                         : Exposure{darker[darkest], std::exp2(most - stops), kLumaBits};
+}
+
+// The scene at an exposure below the reference, of which a darker one knows what the reference clips.
+LumaRatio complete_exposure(const Exposure& darker, const Exposure& reference, int bayer) {
+    const cv::Mat to_clipping = cv::Mat::zeros(1, 1, CV_8UC1);
+    cv::Mat mixed(reference.samples.size(), CV_32SC1), samples;
+    blend_exposures(darker, reference, to_clipping, mixed);
+    cv::min(mixed, static_cast<double>(white_level(kLumaBits)), mixed);
+    mixed.convertTo(samples, CV_16U);
+    return bayerCvtYRatio(samples, bayer);
 }
 
 // The scene from the exposure that shows its brightest lights white to one that opens the shadows. `darker` is empty
@@ -68,8 +78,8 @@ std::vector<LumaRatio> split_exposures(const AlignedBracket& bracket, const std:
         else if (darker.empty())
             exposures.push_back({expose_luma(reference.luma, gain), {}});
         else
-            exposures.push_back(complete_exposure(samples, reference, gain,
-                                                  choose_frame(bracket, darker, stops, tuning), merged.bayer));
+            exposures.push_back(complete_exposure(choose_frame(bracket, darker, stops, tuning),
+                                                  {samples, gain, kLumaBits}, merged.bayer));
     }
     exposures.push_back(range < 0 ? LumaRatio{exposures[0].luma, reference.ratio} : reference);
     exposures.push_back({expose_luma(reference.luma, std::exp2(scale_ev)), {}});
@@ -115,8 +125,8 @@ void lift_people(const cv::Mat& mask, float face_gamma, cv::Mat& luma) {
 
 } // namespace
 
-FusionResult fuse_lumas(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, const _tag_RAWImage& merged,
-                        const effect_param& tuning, cv::Mat& output) {
+FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
+                            const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     constexpr float kHighGain = 40;
     const bool still = stands_still(bracket, tuning);

@@ -1,5 +1,5 @@
 // Fuses the exposures of a capture at once, in a pyramid of their brightness. No camera takes it: lights come out
-// duller than with the mix of two exposures at a time (demosaiced_fusion.h), and areas beside windows and people
+// duller than with the mix of two exposures at a time (linear_fusion.h), and areas beside windows and people
 // darker.
 #pragma once
 
@@ -12,7 +12,7 @@
 namespace nyxe {
 
 // `darker` are the aligned frames below the reference, or none where they cannot show; `merged` is the reference.
-FusionResult fuse_lumas(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, const _tag_RAWImage& merged,
-                        const effect_param& tuning, cv::Mat& output);
+FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
+                            const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& output);
 
 } // namespace nyxe

@@ -5,7 +5,6 @@
 
 #include "base/parallel.h"
 #include "base/spare_memory.h"
-#include "nyxa/fusion/seen_light.h"
 #include "raw/demosaic.h"
 #include "raw/raw_scale.h"
 
@@ -35,11 +34,21 @@ GammaTable make_table(double (*curve)(double)) {
     return table;
 }
 
+// How bright a pixel is. From the camera's colours to those that the eye sees, in which every row adds up to 1 so that
+// gray stays gray. The brightness leans toward the brightest of them, which clips first.
+float seen_light(float r, float g, float b) {
+    const auto limit = [](float value) { return std::min(std::max(value, 0.0f), static_cast<float>(kWhite)); };
+    const float red = limit(1.6328125f * r - 0.6171875f * g - 0.015625f * b);
+    const float green = limit(-0.171875f * r + 1.3828125f * g - 0.2109375f * b);
+    const float blue = limit(0.125f * r - 0.6046875f * g + 1.4796875f * b);
+    return (7 * std::max(std::max(red, green), blue) + 3 * (red + green + blue)) * (1.0f / 16);
+}
+
 void split_row(const std::uint16_t* samples, const std::uint16_t* rgb, int width, std::int16_t* luma,
                std::int16_t* ratio) {
     const std::uint16_t* const codes = build_gamma_lut().data();
     for (int x = 0; x < width; ++x) {
-        const float light = seen_light(rgb[3 * x], rgb[3 * x + 1], rgb[3 * x + 2], kWhite);
+        const float light = seen_light(rgb[3 * x], rgb[3 * x + 1], rgb[3 * x + 2]);
         ratio[x] = static_cast<std::int16_t>(
             static_cast<int>(std::min(static_cast<float>(samples[x]) * kEqual / (light + 1), 32767.0f)));
         luma[x] = static_cast<std::int16_t>(light + 0.5f);

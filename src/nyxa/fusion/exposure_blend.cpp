@@ -1,39 +1,66 @@
 #include "nyxa/fusion/exposure_blend.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <vector>
 
+#include "base/enlarged_rows.h"
 #include "base/parallel.h"
 #include "nyxa/fusion/bayer_cell.h"
-#include "nyxa/fusion/exposure_rows.h"
+#include "raw/raw_scale.h"
 
 namespace nyxe {
 
 namespace {
+
+// Whether the darker exposure may count beside a part of the brighter one. Up to three quarters of white that is right,
+// whatever the weights say.
+bool has_highlights(const cv::Mat& area, int bits) {
+    std::uint16_t highest = 0;
+    for (int y = 0; y < area.rows; ++y) {
+        const auto* row = area.ptr<std::uint16_t>(y);
+        for (int x = 0; x < area.cols; ++x) highest = std::max(highest, row[x]);
+    }
+    return 4u * highest > 3 * white_level(bits);
+}
+
+// The share of the brighter exposure by the brightest sample of a cell, where white is 1. The weight (128 = all of it)
+// says how near to clipping it still counts.
+float taken(float weight, float brightest) {
+    constexpr float kFade = 0.15f;
+    return std::clamp((0.9f + weight * (0.05f / 128) - brightest) / kFade, 0.0f, 1.0f);
+}
+
+// What blending comes to where there are no highlights.
+template <class T> void take_brighter(const Exposure& brighter, int y, cv::Mat& mixed) {
+    const auto* from = brighter.samples.ptr<std::uint16_t>(y);
+    auto* to = mixed.ptr<T>(y);
+    for (int x = 0; x < mixed.cols; ++x)
+        to[x] = static_cast<T>(static_cast<int>(static_cast<float>(from[x]) * brighter.gain + 0.5f));
+}
 
 // The colours of a cell are mixed alike: else fine bright lines, which the darker exposure shows less sharply or a
 // little beside their place, would change colour from sample to sample.
 template <class T>
 void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
     constexpr float kBelow = 0.65f; // of white
-    const Clipping clipping(brighter);
     const CellView dark(darker, 1), bright(brighter, 1);
     const float white = brighter.gain * static_cast<float>(white_level(brighter.bits));
     const EnlargedPlane<std::uint8_t> shares(weights, mixed.cols, mixed.rows);
     parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
-        WeightRow row(shares, mixed.cols);
+        std::vector<float> scratch, weight(static_cast<std::size_t>(mixed.cols));
         for (int y = 2 * begin; y < 2 * end; y += 2) {
-            if (!has_highlights(brighter.samples.rowRange(y, y + 2), clipping)) {
-                take_brighter<T>(brighter, {0, y, mixed.cols, 2}, mixed);
+            if (!has_highlights(brighter.samples.rowRange(y, y + 2), brighter.bits)) {
+                for (const int row : {y, y + 1}) take_brighter<T>(brighter, row, mixed);
                 continue;
             }
-            const float* weight = row.at(y);
+            shares.row(y, scratch, weight.data());
             T *even = mixed.ptr<T>(y), *odd = mixed.ptr<T>(y + 1);
             for (int x = 0; x < mixed.cols; x += 2) {
-                const BayerCell p = dark.at(x, y), r = bright.at(x, y);
-                const BayerCell below = (kBelow - r / white) / 0.2f;
-                const float taken = clipping.taken(weight[x], highest(r) / brighter.gain);
-                const BayerCell light = p + clip(most(below, BayerCell{} + taken)) * (r - p) + 0.5f;
+                const BayerCell p = dark.at(x, y), r = bright.at(x, y), seen = r / white;
+                const float share = taken(weight[static_cast<std::size_t>(x)], highest(seen));
+                const BayerCell light = p + clip(most((kBelow - seen) / 0.2f, BayerCell{} + share)) * (r - p) + 0.5f;
                 even[x] = static_cast<T>(light[0]);
                 even[x + 1] = static_cast<T>(light[1]);
                 odd[x] = static_cast<T>(light[2]);
@@ -45,8 +72,7 @@ void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weig
 
 } // namespace
 
-void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, int /*bayer*/,
-                     cv::Mat& mixed) {
+void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
     if (mixed.depth() == CV_32S)
         blend<std::int32_t>(darker, brighter, weights, mixed);
     else
@@ -54,18 +80,15 @@ void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv:
 }
 
 bool darker_can_show(const cv::Mat& brighter, int bits) {
-    const Clipping clipping({brighter, 1, bits});
     std::atomic<bool> found = false;
     parallel_ranges(brighter.rows, 64, [&](int begin, int end) {
-        if (!found && has_highlights(brighter.rowRange(begin, end), clipping)) found = true;
+        if (!found && has_highlights(brighter.rowRange(begin, end), bits)) found = true;
     });
     return found;
 }
 
 void take_brighter_alone(const Exposure& brighter, cv::Mat& mixed) {
-    parallel_ranges(mixed.rows, 16, [&](int begin, int end) {
-        take_brighter<std::int32_t>(brighter, {0, begin, mixed.cols, end - begin}, mixed);
-    });
+    parallel_rows(mixed.rows, mixed.cols, [&](int y) { take_brighter<std::int32_t>(brighter, y, mixed); });
 }
 
 } // namespace nyxe

@@ -14,8 +14,7 @@ struct Exposure {
 // Takes over the brighter exposure, which has less noise, by its weights (CV_8UC1 at thumbnail size, 128 = all of it),
 // but never where it clips: there the darker one has to show the same (complete_lights). `mixed` has the frames' size,
 // CV_16UC1 or CV_32SC1, and may be one of them.
-void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, int bayer,
-                     cv::Mat& mixed);
+void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed);
 
 // Whether a blend takes anything from a darker exposure, whatever the weights. What is well below clipping is right.
 bool darker_can_show(const cv::Mat& brighter, int bits);

@@ -9,9 +9,9 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
-#include "nyxa/fusion/colour_blend.h"
 #include "nyxa/fusion/complete_lights.h"
 #include "nyxa/fusion/exposure_blend.h"
+#include "nyxa/tone/single_bayer_hdr.h"
 #include "nyxa/tone/single_raw_hdr.h"
 #include "raw/raw_scale.h"
 #include "raw/wavelet_denoise.h"
@@ -22,11 +22,8 @@ namespace {
 
 constexpr int kPreFusedBits = 15;
 constexpr int kFusedBits = 18;
-constexpr float kFilterStrength = 2; // at gain 1: what it takes for noise are two deviations of that in lights
 
 float to_15_bits(int depth) { return std::exp2(static_cast<float>(kPreFusedBits - depth)); }
-
-auto* blend_for(const effect_param& tuning) { return tuning.demosaic_mode != 0 ? blend_colours : blend_exposures; }
 
 std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_RAWImage& reference,
                                       const effect_param& tuning) {
@@ -53,9 +50,9 @@ float expected_noise(float stops, float gain) {
 
 // Mixes two exposures, of which the darker one has so much noise.
 void fuse_pair(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, float noise, int bayer,
-               const effect_param& tuning, cv::Mat& mixed) {
+               cv::Mat& mixed) {
     complete_lights(darker, brighter, noise, bayer);
-    blend_for(tuning)(darker, brighter, weights, bayer, mixed);
+    blend_exposures(darker, brighter, weights, mixed);
 }
 
 // How bright everything becomes. `range` is how far the darkest exposure, whose white is that of `fused`, lies below
@@ -80,6 +77,12 @@ void take_merged_alone(const Exposure& merged, ToneMap& tone, cv::Mat& fused) {
     tone.least_gain = std::exp2(static_cast<float>(kFusedBits - merged.bits)) / merged.gain;
 }
 
+// `strength` is that at gain 1.
+void calm_by_gain(const _tag_RAWImage& frame, float strength) {
+    cv::Mat samples = as_mat(frame);
+    wavelet_denoise_raw(samples, strength * std::sqrt(std::max(frame.totalGain, 1.0f)), frame.depth);
+}
+
 } // namespace
 
 // Lamps would come out double if the darkest of three, which no ghost search looks at, were not in place.
@@ -96,9 +99,11 @@ SceneLight light_of_scene(const AlignedBracket& bracket, const _tag_RAWImage& me
 }
 
 void calm_darkest(const _tag_RAWImage& darkest, const effect_param& tuning) {
-    cv::Mat samples = as_mat(darkest);
-    const float noise = std::sqrt(std::max(darkest.totalGain, 1.0f));
-    wavelet_denoise_raw(samples, kFilterStrength * tuning.wavelet_threshold * noise, darkest.depth);
+    calm_by_gain(darkest, 2 * tuning.wavelet_threshold); // takes two deviations of the noise in lights for it
+}
+
+void calm_merged(const _tag_RAWImage& merged) {
+    calm_by_gain(merged, 0.03f); // the merge has left little noise
 }
 
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
@@ -132,7 +137,7 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     const float stops = bracket.exposures[1].ev - bracket.exposures[0].ev;
     fuse_pair({darker[0], 1, kPreFusedBits},
               {darker[1], to_15_bits(reference.depth) * std::exp2(-stops), reference.depth}, weights[1],
-              expected_noise(stops, reference.totalGain), reference.bayer, tuning, result.samples);
+              expected_noise(stops, reference.totalGain), reference.bayer, result.samples);
     return result;
 }
 
@@ -157,12 +162,22 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     } else {
         const float stops = bracket.reference().ev - bracket.below_reference().ev;
         fuse_pair({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits}, bright, darker.weights,
-                  expected_noise(stops, merged.totalGain), merged.bayer, tuning, fused);
+                  expected_noise(stops, merged.totalGain), merged.bayer, fused);
     }
     ToneMap tone = find_tone(bracket, merged, range, tuning, fused);
     if (result == FusionResult::kNotFused && !darker_in_place(bracket)) take_merged_alone(bright, tone, fused);
     apply_tone_map(fused, merged.bayer, tone, output, merged.depth);
     return result;
+}
+
+void brighten_alone(const AlignedBracket& bracket, const _tag_RAWImage& merged, const effect_param& tuning,
+                    cv::Mat& output) {
+    // The less light, the more the shadows are lifted, in stops.
+    const float range = std::clamp((static_cast<float>(merged.luxIndex) - 350) / 250 + 0.02f, 0.02f, 1.0f);
+    const float face_strength = tuning.portrait_mode != 0 ? bracket.people.light.bright_share : 0;
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit =%f", range);
+    as_mat(merged).copyTo(output);
+    Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, range, face_strength);
 }
 
 } // namespace nyxe

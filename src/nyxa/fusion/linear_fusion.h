@@ -24,6 +24,9 @@ struct DarkerExposures {
 // two samples has less noise, but blotches as strong as before.
 void calm_darkest(const _tag_RAWImage& darkest, const effect_param& tuning);
 
+// Takes noise of the merged frame: in some camera states the tuning has left it more than in others.
+void calm_merged(const _tag_RAWImage& merged);
+
 // `darker` are the aligned frames below the reference, whose samples are rewritten. Brings the darkest to its scale,
 // which can be done before people are found.
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
@@ -58,5 +61,9 @@ enum class FusionResult {
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
                                     const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& fused,
                                     cv::Mat& output);
+
+// For scenes that want a single exposure: brightens the merged reference into `output`.
+void brighten_alone(const AlignedBracket& bracket, const _tag_RAWImage& merged, const effect_param& tuning,
+                    cv::Mat& output);
 
 } // namespace nyxe

@@ -64,7 +64,7 @@ struct effect_param {
     std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
     std::int32_t purple_reduce_low2 = 0; // for the one below that
     std::int32_t face_gamma_on = 0;      // 1: dark faces are lifted when the exposures are fused as RAW, too
-    std::int32_t demosaic_mode = 0;      // 1: the exposures are fused after demosaicing, 0: as RAW
+    std::int32_t demosaic_mode = 0;      // 0 in the camera states 3 and 6, 1 in the others
     std::int32_t one_exposure = 0;       // 1: the merged reference alone is brightened
     float lowlow_limit = 0;
     float lowlow_limit2 = 0;

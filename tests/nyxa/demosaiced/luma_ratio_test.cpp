@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
 
-#include "nyxa/demosaiced/completed_exposure.h"
-
 namespace nyxe {
 namespace {
 
@@ -47,35 +45,6 @@ TEST(LumaRatio, ExposesAsTheCameraWould) {
         const int expected = std::min(static_cast<int>(3000 * gain), kWhite);
         EXPECT_NEAR(join({expose_luma(planes.luma, gain), planes.ratio}).at<std::uint16_t>(4, 4), expected, 5);
     }
-}
-
-// The darker frame shows a lamp that the reference clips, noise where that knows better, and something that has moved.
-TEST(CompletedExposure, TakesFromTheDarkerFrameWhatTheReferenceClips) {
-    cv::Mat reference = frame_of({96, 96}, 4000), darker = frame_of({96, 96}, 700);
-    const cv::Rect lamp(32, 40, 16, 16), moved(70, 4, 16, 16);
-    reference(lamp).setTo(kWhite);
-    darker(lamp).setTo(9000);
-    darker(moved).setTo(15000);
-    const cv::Mat exposure = join(complete_exposure(reference, bayerCvtYRatio(reference, 0), 0.25f, {darker, 1}, 0));
-    EXPECT_NEAR(exposure.at<std::uint16_t>(48, 40), 9000, 10);
-    EXPECT_NEAR(exposure.at<std::uint16_t>(12, 78), 1000, 3);
-    EXPECT_NEAR(exposure.at<std::uint16_t>(90, 10), 1000, 3);
-}
-
-// A yellow lamp whose green clips even in the darker frame is white; a green sign isn't.
-TEST(CompletedExposure, WhitensLampsThatNoExposureKnows) {
-    const cv::Mat reference = frame_of({64, 64}, kWhite);
-    const auto show = [&](int red) {
-        cv::Mat darker = frame_of({64, 64}, kWhite);
-        for (int y = 0; y < 64; y += 2)
-            for (int x = 0; x < 64; x += 2) {
-                darker.at<std::uint16_t>(y, x) = static_cast<std::uint16_t>(red);
-                darker.at<std::uint16_t>(y + 1, x + 1) = 6000;
-            }
-        return join(complete_exposure(reference, bayerCvtYRatio(reference, 0), 0.1f, {darker, 1}, 0));
-    };
-    EXPECT_GT(show(kWhite).at<std::uint16_t>(31, 31), 16000);
-    EXPECT_NEAR(show(1000).at<std::uint16_t>(31, 31), 6000, 20);
 }
 
 } // namespace nyxe

@@ -89,7 +89,7 @@ TEST(LinearFusion, ALightChangesNothingBesideIt) {
         cv::Mat mixed(samples.size(), CV_32SC1);
         const cv::Mat darker = dark.clone();
         complete_lights({darker, 8, 15}, {samples, 1, 14}, 0.01f, ZBP_RGGB);
-        blend_exposures({darker, 8, 15}, {samples, 1, 14}, weights, ZBP_RGGB, mixed);
+        blend_exposures({darker, 8, 15}, {samples, 1, 14}, weights, mixed);
         return cv::Mat(mixed.colRange(0, 62));
     };
     cv::Mat lit = bright.clone();
@@ -107,7 +107,7 @@ TEST(LinearFusion, RedPaintStaysRedWhereSomebodyHasPassed) {
         for (int x = 0; x < 8; x += 2) bright.at<std::uint16_t>(y, x) = 16383;
     cv::Mat fused(8, 8, CV_32SC1);
     complete_lights({dark, 8, 15}, {bright, 4, 14}, 0.01f, ZBP_RGGB);
-    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, ZBP_RGGB, fused);
+    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, fused);
     EXPECT_GT(fused.at<std::int32_t>(4, 4), 4 * 16000);
     EXPECT_LT(fused.at<std::int32_t>(4, 5), 4 * 8000);
 }
@@ -123,8 +123,8 @@ TEST(LinearFusion, NothingIsRaisedAboveWhite) {
         }
     cv::Mat fused(8, 8, CV_32SC1), next(8, 8, CV_16UC1);
     complete_lights({dark, 8, 15}, {bright, 4, 14}, 0.01f, ZBP_RGGB);
-    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, ZBP_RGGB, fused);
-    blend_exposures({dark, 1, 15}, {bright, 0.5f, 14}, weights, ZBP_RGGB, next);
+    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, fused);
+    blend_exposures({dark, 1, 15}, {bright, 0.5f, 14}, weights, next);
     for (int y = 0; y < 8; ++y)
         for (int x = 0; x < 8; ++x) {
             const bool clipped = y % 2 == 0 && x % 2 == 0;
@@ -231,7 +231,7 @@ TEST(LinearFusion, SkyBesideAWhiteWingHasNoTeeth) {
             dark.at<std::uint16_t>(y, x) = (wing(x - 2, y) ? 2 * kWhite : kSky) / kDimmer;
         }
     complete_lights({dark, kDimmer, 14}, {bright, 1, 14}, 0.01f, ZBP_RGGB);
-    blend_exposures({dark, kDimmer, 14}, {bright, 1, 14}, cv::Mat::zeros(24, 32, CV_8UC1), ZBP_RGGB, mixed);
+    blend_exposures({dark, kDimmer, 14}, {bright, 1, 14}, cv::Mat::zeros(24, 32, CV_8UC1), mixed);
     int teeth = 0;
     for (int y = 0; y < bright.rows; ++y)
         for (int x = 0; x < bright.cols; ++x) teeth += !wing(x, y) && mixed.at<std::int32_t>(y, x) > 1.2 * kSky;
