@@ -7,7 +7,6 @@
 #include "base/parallel.h"
 #include "nyxa/capture_run.h"
 #include "nyxa/denoise/clouds.h"
-#include "nyxa/denoise/colour_drift.h"
 #include "nyxa/denoise/colour_noise.h"
 #include "nyxa/denoise/highlights.h"
 #include "nyxa/denoise/lost_patterns.h"
@@ -68,7 +67,6 @@ void CaptureRun::take_back_merged() {
     }
     take_back(noisy, merged(), tuning.ai_intensity);
     if (engine_.ai_workmode != 1) return;
-    restore_mean_colours(noisy, merged());
     correct_denoised(noisy, merged());
 }
 
