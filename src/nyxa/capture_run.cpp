@@ -98,7 +98,7 @@ int CaptureRun::run_stages() {
     if (bracket_ && set_.tuning.one_exposure == 0)
         param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
     if (!highlights_.empty() && engine_.ai_workmode == 1) timed("denoise darker", [&] { take_back_darker(); });
-    if (!cancelled_ && needs_darker())
+    if (!cancelled_ && bracket_ && !highlights_.empty())
         timed("warp", [&] {
             move_darker();
             if (!has_faces()) prepare_darker();

@@ -65,7 +65,6 @@ private:
     void correct_exposures();
     int merge(std::function<void()> ready = {}); // calls it as soon as the merged frame is there
     void align();                                // may run beside the merge
-    bool needs_darker() const;
     void move_darker();
     bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
     void find_people_and_prepare();

@@ -120,12 +120,6 @@ void CaptureRun::align() {
     });
 }
 
-// They show in highlights alone. But when much moves, they also tell whether they are in place.
-bool CaptureRun::needs_darker() const {
-    if (!bracket_ || set_.tuning.one_exposure != 0) return false;
-    return !highlights_.empty() || !stands_still(*bracket_, set_.tuning);
-}
-
 void CaptureRun::move_darker() {
     std::vector<cv::Mat> spares;
     for (std::size_t i = 1; i + 1 < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));

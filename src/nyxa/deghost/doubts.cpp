@@ -1,45 +1,18 @@
 #include "nyxa/deghost/doubts.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 
 #include <opencv2/imgproc.hpp>
 
 #include "base/log.h"
 #include "base/mat.h"
-#include "base/tone_tables.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
 
 namespace nyxe {
 
 namespace {
-
-constexpr int kClipped = 250; // in thumbnails
-
-// The share of the reference's clipped lights that a darker exposure contradicts, beside what has moved: it shows
-// darkness there, or lights where the reference has none.
-float misplaced_lights(const AlignedBracket& bracket, const AlignedExposure& darker) {
-    const AlignedExposure& reference = bracket.reference();
-    const float to_reference = std::exp2(reference.ev - darker.ev);
-    cv::Mat most, least; // around each place: the exposures never lie on each other to the pixel
-    cv::dilate(darker.brightest, most, {});
-    cv::erode(darker.brightest, least, {});
-    int lights = 0, misplaced = 0;
-    for (int y = 0; y < reference.brightest.rows; ++y) {
-        const auto* bright = reference.brightest.ptr<std::uint8_t>(y);
-        const auto *brighter = most.ptr<std::uint8_t>(y), *dimmer = least.ptr<std::uint8_t>(y);
-        const auto* moved = bracket.masks.ghosts.ptr<std::uint8_t>(y);
-        for (int x = 0; x < reference.brightest.cols; ++x) {
-            if (moved[x] != 0) continue;
-            const bool lit = bright[x] >= kClipped;
-            lights += lit;
-            misplaced += lit ? to_reference * light_of(brighter[x]) < 0.5f : to_reference * light_of(dimmer[x]) > 2;
-        }
-    }
-    return static_cast<float>(misplaced) / static_cast<float>(std::max(lights, 1));
-}
 
 // The share of the picture in which the merged frame shows something else than the frame that it stands on.
 float different_parts(const _tag_RAWImage& reference, const _tag_RAWImage& merged, cv::Size thumbnail) {
@@ -66,9 +39,7 @@ bool exposures_match(const AlignedBracket& bracket) {
 }
 
 bool darker_in_place(const AlignedBracket& bracket) {
-    constexpr float kMostMisplaced = 0.1f;
-    const AlignedExposure& darker = bracket.below_reference();
-    return exposures_match(bracket) && darker.homography && misplaced_lights(bracket, darker) < kMostMisplaced;
+    return exposures_match(bracket) && bracket.below_reference().homography;
 }
 
 bool merge_in_doubt(const AlignedBracket& bracket, const _tag_RAWImage& reference, const _tag_RAWImage& merged) {

@@ -9,8 +9,7 @@ namespace nyxe {
 // Whether the exposures are equally bright after they were made so.
 bool exposures_match(const AlignedBracket& bracket);
 
-// Whether the lights of the darker exposures can be relied on although much moves. The search for the camera's own
-// motion may have followed that instead.
+// Whether the lights of the darker exposures can be relied on although much moves.
 bool darker_in_place(const AlignedBracket& bracket);
 
 // Most of the scene has moved, and the merge has made something else of its reference. That should take its place.

@@ -399,8 +399,7 @@ TEST(LinearFusion, ClippedLightsAreWhiteWithoutTheDarkerExposures) {
     Bracket bracket(scene, steady_bracket());
     test::Exposures aligned = bracket.align();
     aligned.bracket.masks.ghosts.rowRange(0, 30).setTo(255);
-    cv::Mat& lights = aligned.bracket.exposures[1].brightest;
-    cv::flip(lights, lights, 1);
+    aligned.bracket.exposures[1].homography.reset();
     const cv::Mat picture = bracket.fuse(aligned, bracket.reference());
     EXPECT_EQ(bracket.result, FusionResult::kNotFused);
     for (const double colour : colour_of(picture, {210, 160, 40, 40})) EXPECT_GT(colour, 0.98 * 16383);
