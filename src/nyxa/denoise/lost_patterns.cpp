@@ -74,7 +74,6 @@ public:
             for (int x = 0; x < cols_; ++x)
                 out[x] = static_cast<std::int16_t>(std::clamp(sum_of(noisy, x) - sum_of(denoised, x), -32767, 32767));
         });
-        learn_noise();
     }
 
     void restore() const {
@@ -105,39 +104,12 @@ private:
         raw::to_waves(samples, waves);
     }
 
-    // Merged noise is stronger in some waves than in others, alike all over the picture, of which a pattern may fill
-    // half.
-    void learn_noise() {
-        constexpr int kPatches = 30; // each way
-        constexpr float kMean = 2;   // quarters, for the power of noise
-        std::vector<WavePower> found;
-        for (int row = 1; row + 1 < down_; row += down_ / kPatches + 1)
-            for (int column = 1; column + 1 < across_; column += across_ / kPatches + 1) {
-                Waves waves;
-                read(column, row, waves);
-                WavePower power(waves);
-                const float noise = power.noise();
-                for (Lanes8& line : power.rows) line /= noise;
-                found.push_back(power);
-            }
-        std::vector<float> values(found.size());
-        for (std::size_t down = 0; down < kHalf; ++down)
-            for (int across = 0; across < kHalf; ++across) {
-                std::transform(found.begin(), found.end(), values.begin(),
-                               [&](const WavePower& power) { return power.rows[down][across]; });
-                const auto quarter = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 4);
-                std::nth_element(values.begin(), quarter, values.end());
-                noise_.rows[down][across] = std::max(kMean * *quarter, 0.05f);
-            }
-    }
-
     // Of patches beyond the last row the last ones are read.
     void read_row(int row, PatchRow& patches) const {
         for (int column = 0; column < across_; ++column) {
             Patch& patch = patches[static_cast<std::size_t>(column)];
             read(column, std::clamp(row, 0, down_ - 1), patch.waves);
             patch.power = WavePower(patch.waves);
-            for (std::size_t i = 0; i < kHalf; ++i) patch.power.rows[i] /= noise_.rows[i];
             const float noise = patch.power.noise();
             for (Lanes8& line : patch.power.rows) line /= noise;
         }
@@ -225,7 +197,6 @@ private:
     int cols_, rows_;                 // cells
     int across_, down_;               // patches
     std::vector<std::int16_t> taken_; // by the denoiser, the sum of each cell
-    WavePower noise_;
 };
 
 } // namespace
