@@ -11,20 +11,35 @@ namespace {
 constexpr int kReach = 3; // cells around each cell
 static_assert(kReach <= kTileMargin);
 
+constexpr float kContrast = 0.35f; // of texture, as a share of its light
+
+// The mean of a block's cells.
+float light_of(const CellParts& merged, int block_x, int block_y) {
+    static_assert(kBlock == 2);
+    const float* upper = &merged.values[0][kBlock * block_y][kBlock * block_x];
+    const float* lower = upper + kTileSide;
+    return std::max(0.25f * ((upper[0] + upper[1]) + (lower[0] + lower[1])), 0.0f);
+}
+
 // What to expect of the cells in a row of blocks.
 struct RowNoise {
     float variance[kTileSide];
     float grain[kTileSide]; // share of plain noise that stays
     float doubt[kTileSide]; // how readily a departure counts as detail, which is worth more than a little noise
+    float dark[kTileSide];  // 1 where there is too little light for texture to show in the noise, 0 where there is much
 
-    RowNoise(int row, const BlockPlane& noise, const ExpectedNoise& expected, int frames, float calm) {
+    RowNoise(const CellParts& merged, int row, const BlockPlane& noise, const ExpectedNoise& expected, int frames,
+             float calm) {
         for (int block = 0; block < kTileBlocks; ++block) {
             const float left = noise[row][block];
             const float support = std::min(std::sqrt(1 / (left * static_cast<float>(frames))), 1.0f);
+            const float usual = left * expected.mean[row][block];
+            const float texture = kContrast * light_of(merged, block, row);
             const auto set = [&](float* cells, float value) { std::fill_n(cells + kBlock * block, kBlock, value); };
-            set(variance, left * expected.mean[row][block]);
+            set(variance, usual);
             set(grain, (1 - calm) * support);
             set(doubt, 1 + 2 * support);
+            set(dark, usual / (usual + texture * texture));
         }
     }
 };
@@ -32,7 +47,7 @@ struct RowNoise {
 // What the cells show around each cell of a row, in a window that reaches so many cells to each side.
 template <int kCells> struct Around {
     // By chance noise shows up to so much more than its usual variance: twice the error, the root of 2 / cells.
-    static constexpr float kChance = kCells == 1 ? 0.6f : 0.25f;
+    static constexpr float kChance = kCells == 1 ? 0.94f : 0.4f;
 
     float mean[kTileSide];
     float variance[kTileSide];
@@ -75,7 +90,7 @@ void mend_row(const float (&part)[kTileSide][kTileSide], int y, const RowNoise& 
     const Around<kReach> wide(wide_sums, wide_squares);
     for (int x = kTileMargin; x < kTileSide - kTileMargin; ++x) {
         const auto detail_in = [&](const auto& around) {
-            const float by_chance = (1 + around.kChance) * noise.variance[x];
+            const float by_chance = (1 + around.kChance * noise.dark[x]) * noise.variance[x];
             return std::clamp(noise.doubt[x] * (1 - by_chance / around.variance[x]), 0.0f, 1.0f);
         };
         // Where an edge runs through the surroundings, the nearest cells may still show nothing but noise.
@@ -112,7 +127,7 @@ void mend(const CellParts& merged, const BlockPlane& noise, const ExpectedNoise&
           CellParts& mended) {
     static_assert(kTileMargin % kBlock == 0);
     for (int top = kTileMargin; top < kTileSide - kTileMargin; top += kBlock) {
-        const RowNoise row(top / kBlock, noise, expected, frames, calm);
+        const RowNoise row(merged, top / kBlock, noise, expected, frames, calm);
         for (int y = top; y < top + kBlock; ++y)
             for (int part = 0; part < 4; ++part) mend_row(merged.values[part], y, row, mended.values[part][y]);
     }
