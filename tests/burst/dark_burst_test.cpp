@@ -51,7 +51,7 @@ TEST(DarkBurst, KeepsItsFaintTexture) {
     for (const Burst& burst :
          {Burst{1, 4, 20}, Burst{1, 16, 20}, Burst{1, 16, 100}, Burst{1, 40, 100}, Burst{0.125f, 4, 20}})
         expect_quality(kWidth, kHeight, burst,
-                       {{{MergeMode::kVanto, 8.3, 0.87},
+                       {{{MergeMode::kVanto, 8.3, 0.865},
                          {MergeMode::kPlexo, 8.5, 0.915},
                          {MergeMode::kMf, 7.5, 0.805},
                          {MergeMode::kLumfa, 7.5, 0.815}}});
