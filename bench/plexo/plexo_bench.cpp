@@ -22,7 +22,7 @@ constexpr int kRepeats = 5;
 const std::map<std::string, double> kTraffic = {
     {"Knl_Luminary", 4.5},    {"Knl_PPG_InterG", 4}, {"Knl_PPG_InterBR0", 10},    {"Knl_CalGrayImg", 0.75},
     {"Knl_BoxC2", 4},         {"Knl_warp_diff", 4},  {"Knl_Box0_7x7_step1", 1.5}, {"Knl_Box0_7x7_step2", 2},
-    {"Knl_Box_7x7_step1", 2}, {"Knl_Fusion_1", 12},  {"Knl_Box_7x7_step2", 2.5},  {"Knl_Fusion_25", 26.5},
+    {"Knl_Box_7x7_step1", 2}, {"Knl_Fusion_1", 4},   {"Knl_Box_7x7_step2", 2.5},  {"Knl_Fusion_25", 14.5},
     {"Knl_Normalize", 12},
 };
 

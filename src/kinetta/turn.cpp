@@ -14,6 +14,7 @@ void kinetta::turn(std::int64_t angle, const cv::Mat& source, cv::Mat target) {
 namespace {
 
 cv::Mat plane(int type, const std::uint8_t* data, std::int64_t pitch, std::int64_t width, std::int64_t height) {
+    if (data == nullptr || width <= 0 || height <= 0) return {};
     return {static_cast<int>(height), static_cast<int>(width) / CV_ELEM_SIZE(type), type,
             const_cast<std::uint8_t*>(data), static_cast<std::size_t>(pitch)};
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <new>
 
+#include <opencv2/core.hpp>
+
 #include "base/buffer.h"
 #include "nyxe/nyxe.h"
 
@@ -26,6 +28,9 @@ template <class Work> std::int32_t within_memory(Work&& work) {
         return work();
     } catch (const std::bad_alloc&) {
         return KEL_NYXE_ERR_NO_MEMORY;
+    } catch (const cv::Exception& error) {
+        if (error.code == cv::Error::StsNoMem) return KEL_NYXE_ERR_NO_MEMORY;
+        throw;
     }
 }
 

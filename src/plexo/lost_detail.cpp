@@ -1,9 +1,7 @@
 #include "plexo/lost_detail.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <utility>
 
 namespace nyxe::plexo {
 

@@ -105,7 +105,7 @@ float BlurMeter::error(double squares) const {
 float BlurMeter::kept() const {
     constexpr float kSurely = 0.7f, kError = 0.93f;
     constexpr std::size_t kFewest = 20;
-    if (own_.size() < kFewest) return 1;
+    if (products_.size() < 2 || own_.size() < kFewest) return 1;
     std::vector<float> own = own_, others = others_;
     const float sharpest = std::max(median(own), 0.1f);
     const float spread =

@@ -91,6 +91,8 @@ TEST(Images, TurnLikeOpenCv) {
     const cv::Mat plane = noise(4, 4);
     cv::Mat untouched(4, 4, CV_8UC1, cv::Scalar(7));
     for (const int angle : {0, 45, 360}) kinetta_RotatePlane8(angle, plane.data, 4, 4, 4, untouched.data, 4, 4, 4);
+    kinetta_RotatePlane8(90, nullptr, 4, 4, 4, untouched.data, 4, 4, 4);
+    kinetta_RotatePlane8(90, plane.data, 4, -4, 4, untouched.data, 4, 4, 4);
     EXPECT_EQ(cv::countNonZero(untouched != 7), 0);
 }
 

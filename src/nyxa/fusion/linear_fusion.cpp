@@ -5,7 +5,6 @@
 
 #include "base/log.h"
 #include "base/mat.h"
-#include "base/parallel.h"
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/deghost/highlight_weights.h"
 #include "nyxa/deghost/masks.h"
@@ -67,12 +66,7 @@ ToneMap find_tone(const AlignedBracket& bracket, const _tag_RAWImage& merged, fl
 
 // Puts the merged frame alone into `fused`, on the same scale.
 void take_merged_alone(const Exposure& merged, ToneMap& tone, cv::Mat& fused) {
-    parallel_rows(fused.rows, fused.cols, [&](int y) {
-        const auto* in = merged.samples.ptr<std::uint16_t>(y);
-        auto* out = fused.ptr<std::int32_t>(y);
-        for (int x = 0; x < fused.cols; ++x)
-            out[x] = static_cast<std::int32_t>(static_cast<float>(in[x]) * merged.gain);
-    });
+    take_brighter_alone(merged, fused);
     // Nothing gets darker than in the frame itself, or what is clipped would be gray.
     tone.least_gain = std::exp2(static_cast<float>(kFusedBits - merged.bits)) / merged.gain;
 }

@@ -53,23 +53,21 @@ float weigh_faces(const SceneLight& light) {
 }
 
 // Where most of the picture is dark, the scene is: a bright minority, such as people in white who pass, doesn't make
-// the rest darker. Shares alone would take four stops from it for all that turns from dark to well exposed.
-float least_offset(const Brightness& scene) {
-    constexpr float kLit = 61, kPerLevel = 0.015f; // scenes whose usual level is that of a lit room have no such limit
-    return kPerLevel * (kLit - static_cast<float>(scene.usual));
+// the rest darker. Shares alone would take four stops from it for all that turns from dark to well exposed. When such
+// people fill the picture, it looks like a well-lit scene; the gain, which they don't change, limits what that takes.
+float least_offset(const Brightness& scene, float total_gain) {
+    constexpr float kLit = 61, kPerLevel = 0.015f; // the usual level of a lit room
+    return std::max(kPerLevel * (kLit - static_cast<float>(scene.usual)), 0.55f - total_gain / 140);
 }
 
 float base_offset(const Brightness& scene, const SceneLight& light) {
     const float k = light.total_gain < kHighGain ? 3.0f : 3.5f;
-    const float whole = std::max(scene.low - k * scene.mid + 2 * scene.over, least_offset(scene));
+    const float whole = std::max(scene.low - k * scene.mid + 2 * scene.over, least_offset(scene, light.total_gain));
     const float for_faces = std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) + scene.over +
                             (0.8f * scene.low - 1.5f * scene.mid);
     const float shown = whole + weigh_faces(light) * (for_faces - whole);
     const float most = light.total_gain < kHighGain ? light.total_gain / -140 + 0.85f : light.total_gain / -600 + 0.7f;
-    // Bright people who fill the picture look like a well-lit scene: not much may hang on it. Nothing gets darker than
-    // the reference.
-    constexpr float kLeast = 0.45f;
-    return std::min(std::max(shown, kLeast), std::max(most, -kUsualOffset));
+    return std::min(std::max(shown, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
 }
 
 int raised_tone_length(const Brightness& scene, const SceneLight& light, const effect_param& tuning) {

@@ -57,15 +57,16 @@ struct effect_param {
 
     float face_gamma = 0;
     float face_lum_ref = 0;
-    std::int32_t use_portrait = 0;      // people come from the reference when the exposures are fused after demosaicing
-    std::int32_t hl_ghost_portrait = 0; // the same when they are fused as RAW
+    std::int32_t use_portrait = 0;      // people come from the reference in camera states other than 3 and 6
+    std::int32_t hl_ghost_portrait = 0; // the same in those two
     float plexo_gain_div = 0; // the larger, the less the GPU merge takes for noise; up to 1 it changes nothing
     float face_gamma_exp = 0;
     std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
     std::int32_t purple_reduce_low2 = 0; // for the one below that
-    std::int32_t face_gamma_on = 0;      // 1: dark faces are lifted when the exposures are fused as RAW, too
-    std::int32_t demosaic_mode = 0;      // 0 in the camera states 3 and 6, 1 in the others
-    std::int32_t one_exposure = 0;       // 1: the merged reference alone is brightened
+    std::int32_t face_gamma_on = 0;      // 1: dark faces are lifted in the camera states 3 and 6, too
+    std::int32_t demosaic_mode =
+        0; // 0 in the camera states 3 and 6, unless brightness is fused by itself; 1 in the others
+    std::int32_t one_exposure = 0; // 1: the merged reference alone is brightened
     float lowlow_limit = 0;
     float lowlow_limit2 = 0;
     float wavelet_threshold = 1; // how much more than usual counts as noise in the darkest exposure

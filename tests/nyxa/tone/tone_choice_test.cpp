@@ -7,7 +7,7 @@
 namespace nyxe {
 namespace {
 
-// Where exposures are fused after demosaicing, a face in the shade comes out brighter, and less so in the dark.
+// In camera states other than 3 and 6 a face in the shade comes out brighter, and less so in the dark.
 TEST(ToneChoice, LiftsAFaceInTheShade) {
     effect_param tuning;
     tuning.demosaic_mode = 1;
