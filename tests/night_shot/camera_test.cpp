@@ -91,7 +91,7 @@ TEST_F(Quality, FollowsTheCameraMode) {
     scene.movers.clear();
     const cv::Rect wall(220, 160, 200, 200), corner(0, 0, 100, 100), window(440, 200, 80, 80);
     for (const cv::Rect& dark : {wall, corner}) paint(scene, dark, cv::Vec3f::all(0.03f));
-    paint(scene, window, {2, 2, 2}); // clips but in the darker exposures
+    paint(scene, window, {1.5, 1.5, 1.5}); // clips but in the darker exposures
     const sim::SimulatedCapture taken = sim::simulate(scene, {.exposures = kUsual});
 
     struct Look {

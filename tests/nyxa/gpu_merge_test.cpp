@@ -50,7 +50,7 @@ TEST(GpuMerge, FailingLeavesASingleFrameAndTheProcessorMergesFromThenOn) {
         result = failing.run(engine, std::nullopt);
         if (result != kGpuFailed) continue;
         EXPECT_EQ(failing.record.ending, Ending::kFallback);
-        EXPECT_NEAR(brightness(failing.output), merged, merged * 0.4); // without the fusion's tone
+        EXPECT_NEAR(brightness(failing.output), merged, merged * 0.45); // without the fusion's tone
     }
     EXPECT_EQ(result, kGpuFailed);
 

@@ -45,15 +45,6 @@ Ramp expose_ramp(const std::array<float, 5>& gains) {
     return ramp;
 }
 
-// log2 of the luminance that comes out white: the brighter the lights and the larger, the higher. It is at least what
-// the brightest exposure shows white.
-double white_level(const cv::Mat& luminance, float most_gain) {
-    cv::Mat power;
-    cv::pow(luminance, 4, power);
-    const double lights = std::log2(cv::mean(power)[0] + 1e-20) / 4 + 1;
-    return std::clamp(lights, -std::max<double>(std::log2(most_gain), 0), 0.0);
-}
-
 // Shadows look as in the brightest exposure. From the knee on the tone rises to white ever more gently, as a print's
 // does.
 MonotoneCurve rising_tone(const std::vector<CurvePoint>& brightest, double white) {
@@ -81,8 +72,11 @@ MonotoneCurve rising_tone(const std::vector<CurvePoint>& brightest, double white
 } // namespace
 
 cv::Mat even_tone_offsets(const cv::Mat& luminance, const std::array<float, 5>& gains) {
+    // Somewhat less than half as far up as the exposures reach, in stops. Were it where the lights of the scene are,
+    // people in white who pass would change how bright all the rest is.
+    const double white = -0.6 * std::max(std::log2(gains.back()), 0.0f);
     const Ramp ramp = expose_ramp(gains);
-    const MonotoneCurve wanted = rising_tone(ramp.brightest, white_level(luminance, gains.back()));
+    const MonotoneCurve wanted = rising_tone(ramp.brightest, white);
     std::vector<std::int16_t> offset_of;
     for (const CurvePoint& point : ramp.blended)
         offset_of.push_back(static_cast<std::int16_t>(std::lround(wanted(point.x) - point.y)));

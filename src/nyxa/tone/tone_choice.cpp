@@ -22,7 +22,6 @@ struct Brightness {
     float mid;      // well exposed, up to around 192
     float over;     // close to white, from around 224 on
     int dark_range; // the level that 90 % of the pixels stay at or below
-    int usual;      // and 55 %
 };
 
 Brightness measure(const cv::Mat& thumbnail) {
@@ -35,14 +34,11 @@ Brightness measure(const cv::Mat& thumbnail) {
                    std::clamp((border - static_cast<float>(i)) / (2 * softness) + 0.5f, 0.0f, 1.0f);
         return sum / total;
     };
-    const auto level_of = [&](float share) {
-        int level = 0;
-        for (int sum = count[0]; static_cast<float>(sum) < share * total; sum += count[static_cast<std::size_t>(level)])
-            ++level;
-        return level;
-    };
+    int dark_range = 0;
+    for (int sum = count[0]; static_cast<float>(sum) < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)])
+        ++dark_range;
     const float low = share_below(92.5f, 50);
-    return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), level_of(0.9f), level_of(0.55f)};
+    return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
 }
 
 // Someone who is photographed decides how bright the picture becomes, faces in the distance don't: they are found in
@@ -52,21 +48,17 @@ float weigh_faces(const SceneLight& light) {
     return light.faces ? std::clamp((light.face_size - kFar) / (kClose - kFar), 0.0f, 1.0f) : 0.0f;
 }
 
-// Where most of the picture is dark, the scene is: a bright minority, such as people in white who pass, doesn't make
-// the rest darker. Shares alone would take four stops from it for all that turns from dark to well exposed. When such
-// people fill the picture, it looks like a well-lit scene; the gain, which they don't change, limits what that takes.
-float least_offset(const Brightness& scene, float total_gain) {
-    constexpr float kLit = 61, kPerLevel = 0.015f; // the usual level of a lit room
-    return std::max(kPerLevel * (kLit - static_cast<float>(scene.usual)), 0.55f - total_gain / 140);
-}
-
+// Faces decide as they are. Otherwise the scene has a gentle say only: people in white who pass before it would take
+// several stops from all the rest, as if it were a well-lit one.
 float base_offset(const Brightness& scene, const SceneLight& light) {
-    const float k = light.total_gain < kHighGain ? 3.0f : 3.5f;
-    const float whole = std::max(scene.low - k * scene.mid + 2 * scene.over, least_offset(scene, light.total_gain));
+    constexpr float kSay = 0.1f;
+    const bool high = light.total_gain >= kHighGain;
+    const float most = high ? light.total_gain / -600 + 0.7f : light.total_gain / -140 + 0.85f;
+    const float asked = scene.low - (high ? 3.5f : 3.0f) * scene.mid + 2 * scene.over; // 1 where all is dark
+    const float whole = most + kSay * (asked - 1);
     const float for_faces = std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) + scene.over +
                             (0.8f * scene.low - 1.5f * scene.mid);
     const float shown = whole + weigh_faces(light) * (for_faces - whole);
-    const float most = light.total_gain < kHighGain ? light.total_gain / -140 + 0.85f : light.total_gain / -600 + 0.7f;
     return std::min(std::max(shown, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
 }
 
