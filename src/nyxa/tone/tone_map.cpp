@@ -250,7 +250,7 @@ void gains_of_samples(const CellGains::Row& row, const CellGains::Row& beside, s
 
 ToneMap fit_tone_map(const cv::Mat& luminance, const cv::Mat& picture, float most_gain, const cv::Mat& people) {
     constexpr int kColumns = 64;
-    constexpr int kRadius = 6;      // an area is a fifth of the picture wide
+    constexpr int kRadius = 5;      // an area is a sixth of the picture wide
     constexpr float kFlat = 0.2f;   // squared stops: areas with less variance get one gain
     constexpr float kKnee = 0.5f;   // of white, in the brightest shadows' light
     constexpr float kLights = 0.4f; // how much less what is white in that light counts
