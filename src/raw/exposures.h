@@ -3,6 +3,8 @@
 
 #include <vector>
 
+#include <opencv2/core.hpp>
+
 #include "base/records.h"
 
 namespace nyxe {
@@ -18,14 +20,14 @@ void sort_by_exposure(std::vector<_tag_RAWImage>& frames);
 // samples can't tell what black is or what has clipped.
 float share_of_light(const _tag_RAWImage& darker, const _tag_RAWImage& brightest);
 
-// What a sample of a darker exposure is made of, as the brightest one tells, of whose light it has a known share: both
-// have all of their black. That lies where the camera says when it is 0.
-struct DarkerSample {
-    DarkerSample(float darker, float brightest, float share)
-        : light(share * (brightest - darker) / (1 - share)), black(darker - light) {}
+// What a darker exposure is made of, as the brightest one tells, of whose light it has a known share: both have all of
+// their black. That lies where the camera says when it is 0. The matrices hold means of the same places.
+struct ShownBlack {
+    ShownBlack(const cv::Mat& darker, const cv::Mat& brightest, float share)
+        : light((brightest - darker) * (share / (1 - share))), black(darker - light) {}
 
-    float light;
-    float black;
+    cv::Mat light;
+    cv::Mat black;
 };
 
 // The first frame of each group of exposures.

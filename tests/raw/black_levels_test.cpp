@@ -5,7 +5,7 @@
 #include <opencv2/core.hpp>
 
 #include "frame_of.h"
-#include "raw/measured_black.h"
+#include "raw/black_model.h"
 
 namespace nyxe {
 
@@ -79,7 +79,7 @@ TEST(BlackLevels, AreWhereDarkerExposuresShowThem) {
         frames[0].sensorGain = c.dark_gain;
         frames[1].shutter = frames[2].shutter = 1 / 10.0f;
         std::vector<BlockMeans> blocks(std::begin(frames), std::end(frames));
-        measure_black_levels(frames, blocks, 2);
+        mend_black(frames, blocks, 2);
         for (int i = 0; i < 4; ++i) {
             EXPECT_NEAR(frames[0].black_level[i], c.dark_level, 4) << c.what;
             EXPECT_NEAR(frames[1].black_level[i], c.burst_level, 4) << c.what;

@@ -1,4 +1,4 @@
-#include "raw/column_noise.h"
+#include "raw/black_model.h"
 
 #include <gtest/gtest.h>
 
@@ -43,6 +43,12 @@ struct Capture {
         return wall.colRange(9 * frame, 9 * frame + kWidth) / (frame == 0 ? 16 : 1);
     }
 
+    bool calm() {
+        std::vector<BlockMeans> blocks(frames.begin(), frames.end());
+        const BlackModel found = mend_black(frames, blocks, kFrames - 1);
+        return !found.columns.empty() || !found.glow.empty();
+    }
+
     // How far the columns of the second frame are from those of the wall. Beside the lamp nobody sees them.
     double error() const {
         cv::Mat means;
@@ -67,7 +73,7 @@ TEST(ColumnNoise, ColumnsLoseTheirOffsets) {
     for (const cv::Mat& offsets : {each, halves, glowing}) {
         Capture capture(offsets, 20);
         ASSERT_GT(capture.error(), 15);
-        EXPECT_TRUE(calm_column_noise(capture.frames, kFrames - 1));
+        EXPECT_TRUE(capture.calm());
         EXPECT_LT(capture.error(), 7);
     }
 }
@@ -77,7 +83,7 @@ TEST(ColumnNoise, ALampThatMovesAwayIsNoOffset) {
     cv::randn(each, 0, 25);
     Capture capture(each, 20);
     capture.samples[0](cv::Rect(500, 300, 40, 40)) += 900; // the others are taken later
-    EXPECT_TRUE(calm_column_noise(capture.frames, kFrames - 1));
+    EXPECT_TRUE(capture.calm());
     EXPECT_NEAR(cv::mean(capture.samples[1].colRange(510, 530))[0],
                 kBlack + cv::mean(capture.shown.colRange(510, 530))[0], 8);
 }
@@ -85,7 +91,7 @@ TEST(ColumnNoise, ALampThatMovesAwayIsNoOffset) {
 TEST(ColumnNoise, LeavesAnEvenSensorAndWhatTheSceneShows) {
     for (const double slats : {0, 20, 100}) {
         Capture capture(even(), slats);
-        EXPECT_FALSE(calm_column_noise(capture.frames, kFrames - 1)) << slats;
+        EXPECT_FALSE(capture.calm()) << slats;
     }
 }
 

@@ -1,4 +1,4 @@
-#include "raw/sensor_glow.h"
+#include "raw/black_model.h"
 
 #include <gtest/gtest.h>
 
@@ -34,7 +34,10 @@ struct Capture {
             std::fill_n(frames.back().black_level, 4, kBlack);
         }
     }
-    bool calm() { return calm_sensor_glow(frames, std::vector<BlockMeans>(frames.begin(), frames.end())); }
+    bool calm() {
+        std::vector<BlockMeans> blocks(frames.begin(), frames.end());
+        return !mend_black(frames, blocks, 1).glow.empty();
+    }
     double near_corner() const { return cv::mean(samples[1](cv::Rect(kWidth - 100, kHeight - 100, 100, 100)))[0]; }
 };
 

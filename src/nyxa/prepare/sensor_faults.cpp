@@ -4,14 +4,12 @@
 
 #include "base/log.h"
 #include "raw/black_levels.h"
+#include "raw/black_model.h"
 #include "raw/block_means.h"
-#include "raw/column_noise.h"
 #include "raw/frame_levels.h"
 #include "raw/glowing_samples.h"
-#include "raw/measured_black.h"
 #include "raw/row_noise.h"
 #include "raw/saturation.h"
-#include "raw/sensor_glow.h"
 
 namespace nyxe {
 
@@ -25,13 +23,10 @@ void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step)
     const bool clipped = raise_clipped_noise(all, step);
     if (clipped) logPrint(kInfo, "the sensor cuts its noise off at black");
     std::vector<BlockMeans> blocks(frames.begin(), frames.end());
-    if (!clipped && calm_sensor_glow(all, blocks)) {
-        logPrint(kInfo, "a part of the sensor glows");
-        blocks = {frames.begin(), frames.end()};
-    }
-    if (const int moved = clipped ? 0 : measure_black_levels(all, blocks, burst); moved > 0)
-        logPrint(kInfo, "black lies elsewhere than reported, by %d", moved);
-    if (calm_column_noise(all, burst)) logPrint(kInfo, "columns had offsets of their own");
+    const BlackModel black = mend_black(all, blocks, burst);
+    if (black.moved > 0) logPrint(kInfo, "black lies elsewhere than reported, by %d", black.moved);
+    if (!black.glow.empty()) logPrint(kInfo, "a part of the sensor glows");
+    if (!black.columns.empty()) logPrint(kInfo, "columns had offsets of their own");
     if (level_frames(brightest, std::span(blocks).last(count))) {
         logPrint(kInfo, "frames of one exposure were not equally bright");
         blocks.back() = BlockMeans(frames.back());
