@@ -18,6 +18,9 @@ namespace nyxe {
 
 namespace {
 
+constexpr float kFarAbove =
+    4096; // black: no sensor drifts as far, but a sample that is clipped in all frames lies there
+
 // The means themselves, by position of the Bayer cell.
 cv::Mat as_mat(BlockMeans& blocks) { return {blocks.rows, blocks.cols, CV_32FC4, blocks.means.data()}; }
 
@@ -54,7 +57,7 @@ bool glows_in(BlockMeans& frame, const cv::Mat& glow, float even, float least) {
 cv::Mat find_glow(const ShownBlack& darkest, std::span<BlockMeans> blocks) {
     constexpr float kMostLight = 40, kLeast = 32, kNoise = 4.5f;
     constexpr int kRounds = 3; // each finds some of the peak that the one before has levelled
-    const cv::Mat black = light_of(darkest.black), dark = light_of(darkest.light) < kMostLight;
+    const cv::Mat black = light_of(darkest.black), dark = (light_of(darkest.light) < kMostLight) & (black < kFarAbove);
     std::vector<float> levels = values_of(black, dark);
     const float even = quantile(levels, 0.25), least = std::max(kLeast, kNoise * (median(levels) - even));
     cv::Mat higher = black - even, known, glow(black.size(), CV_32FC1, 0.0f);
@@ -105,16 +108,17 @@ int move_level(_tag_RAWImage& frame, BlockMeans& blocks, int position, float by)
 
 // Each of the first frames, which tell, has levels of its own; the burst has what they show together.
 int move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, std::size_t telling, std::size_t burst) {
-    constexpr float kSure = 4;       // standard deviations
-    constexpr float kMostLight = 80; // in a darker frame
-    constexpr float kDoubt = 0.1f;   // of it: shutters are a little off, and lamps flicker
-    constexpr int kFewest = 20;      // blocks
+    constexpr float kSure = 4;        // standard deviations
+    constexpr float kMostLight = 80;  // in a darker frame
+    constexpr float kDoubt = 0.1f;    // of it: shutters are a little off, and lamps flicker
+    constexpr int kFewest = 20;       // blocks
+    constexpr float kRounded = 0.01f; // variance that even samples without noise leave
     const cv::Mat brightest = mean_of(blocks.subspan(burst));
     const float drift = drift_of(blocks.subspan(burst), light_of(brightest));
     cv::Vec4f sums, weights = cv::Vec4f::all(1e-9f); // by certainty: 1 / variance
     for (std::size_t i = 0; i < telling; ++i) {
         const ShownBlack shown(as_mat(blocks[i]), brightest, share_of_light(frames[i], frames.back()));
-        const cv::Mat dark = light_of(shown.light) < kMostLight;
+        const cv::Mat dark = (light_of(shown.light) < kMostLight) & (light_of(brightest) < kFarAbove);
         if (cv::countNonZero(dark) < kFewest) continue;
         for (int position = 0; position < 4; ++position) {
             cv::Mat light, black;
@@ -125,7 +129,7 @@ int move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, s
             for (float& other : levels) other = std::abs(other - level);
             const float error =
                 std::hypot(1.86f * median(levels) / std::sqrt(static_cast<float>(levels.size())), doubt);
-            const float weight = 1 / (error * error + drift * drift);
+            const float weight = 1 / (error * error + drift * drift + kRounded);
             sums[position] += weight * level;
             weights[position] += weight;
             if (std::abs(level) > kSure * error) move_level(frames[i], blocks[i], position, level);
@@ -137,6 +141,16 @@ int move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, s
             for (std::size_t i = burst; i < frames.size(); ++i)
                 most = std::max(most, move_level(frames[i], blocks[i], position, sums[position] / weights[position]));
     return most;
+}
+
+// The glow of each column of the frame, for each row of blocks. These may end before the frame does.
+cv::Mat spread(const cv::Mat& glow, const _tag_RAWImage& frame, double row_height) {
+    const double size = row_height * frame.height, tall = 1 / (row_height * glow.rows);
+    const cv::Matx23d place(1 / size, 0, 0.5 / size - 0.5, 0, tall, 0.5 * tall - 0.5);
+    cv::Mat columns;
+    cv::warpAffine(glow, columns, place, {frame.width, glow.rows}, cv::INTER_LINEAR | cv::WARP_INVERSE_MAP,
+                   cv::BORDER_REPLICATE);
+    return columns;
 }
 
 // `higher` has a value for each column, in rows that share the height of the frames.
@@ -157,7 +171,7 @@ void subtract(std::span<const _tag_RAWImage> frames, const cv::Mat& higher) {
 
 } // namespace
 
-BlackModel mend_black(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, int burst) {
+BlackModel mend_black(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, int burst, bool cut) {
     constexpr float kLargestShare = 0.5f; // of the light, in frames that tell what black is
     const std::size_t longest = frames.size() - static_cast<std::size_t>(burst);
     std::size_t telling = 0;
@@ -165,17 +179,18 @@ BlackModel mend_black(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blo
     BlackModel black;
     if (telling == 0) return black;
 
-    const float share = share_of_light(frames[0], frames.back());
-    black.glow = find_glow({as_mat(blocks[0]), as_mat(blocks.back()), share}, blocks);
+    if (!cut)
+        black.glow =
+            find_glow({as_mat(blocks[0]), as_mat(blocks.back()), share_of_light(frames[0], frames.back())}, blocks);
     cv::Mat higher(1, frames[0].width, CV_32FC1, 0.0f);
     if (!black.glow.empty()) {
-        cv::resize(black.glow, higher, {frames[0].width, black.glow.rows});
+        higher = spread(black.glow, frames[0], blocks[0].row_height);
         for (BlockMeans& frame : blocks)
             for (int i = 0; i < static_cast<int>(frame.means.size()); ++i)
                 for (float& mean : frame.means[static_cast<std::size_t>(i)]) mean -= black.glow.at<float>(i);
     }
-    black.moved = move_levels(frames, blocks, telling, longest);
-    black.columns = find_column_offsets(frames.first(telling + 1), higher);
+    if (!cut) black.moved = move_levels(frames, blocks, telling, longest);
+    black.columns = find_column_offsets(frames.first(telling), frames[longest], higher);
     if (!black.columns.empty()) higher += cv::repeat(black.columns, higher.rows, 1);
     if (!black.glow.empty() || !black.columns.empty()) subtract(frames, higher);
     return black;

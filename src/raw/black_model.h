@@ -21,7 +21,8 @@ struct BlackModel {
 
 // Finds black where the darker exposures show it, and takes it out of all frames: the levels change what the frames
 // report, the others their samples. An even sensor stays as it is. The frames are in the order of their exposure;
-// `burst` counts the last ones, which are of the longest. `blocks` are those of the frames, and change with them.
-BlackModel mend_black(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, int burst);
+// `burst` counts the last ones, which are of the longest. `blocks` are those of the frames, and change with level
+// and glow. Where the noise is `cut` off at black, only the columns can be told.
+BlackModel mend_black(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, int burst, bool cut = false);
 
 } // namespace nyxe

@@ -104,13 +104,13 @@ cv::Mat sure_offsets(const Columns& columns) {
 
 } // namespace
 
-cv::Mat find_column_offsets(std::span<const _tag_RAWImage> frames, const cv::Mat& glow) {
+cv::Mat find_column_offsets(std::span<const _tag_RAWImage> frames, const _tag_RAWImage& longest, const cv::Mat& glow) {
     cv::Mat offsets;
     for (const int step : {4, 1}) { // some of the strips tell whether it is worth while
-        const cv::Mat brightest = column_means(frames.back(), glow, step);
+        const cv::Mat brightest = column_means(longest, glow, step);
         Columns columns(brightest.cols);
-        for (const _tag_RAWImage& frame : frames.first(frames.size() - 1))
-            columns.add(column_means(frame, glow, step), brightest, share_of_light(frame, frames.back()));
+        for (const _tag_RAWImage& frame : frames)
+            columns.add(column_means(frame, glow, step), brightest, share_of_light(frame, longest));
         offsets = sure_offsets(columns);
         if (offsets.empty()) break;
     }

@@ -89,6 +89,18 @@ TEST(BlackLevels, AreWhereDarkerExposuresShowThem) {
     }
 }
 
+TEST(BlackLevels, WhatIsWhiteInEveryExposureIsNotBlack) {
+    const std::array<double, 4> white = {15359, 15359, 15359, 15359};
+    const Frame dark(1024, 1024, white), bright(1024, 1024, white);
+    _tag_RAWImage frames[] = {dark.record, bright.record};
+    frames[0].shutter = 1 / 160.0f;
+    frames[1].shutter = 1 / 10.0f;
+    frames[0].sensorGain = frames[1].sensorGain = 1;
+    std::vector<BlockMeans> blocks(std::begin(frames), std::end(frames));
+    EXPECT_EQ(mend_black(frames, blocks, 1).moved, 0);
+    EXPECT_EQ(frames[0].black_level[0], 1024u);
+}
+
 TEST(BlackLevels, ClippedNoiseMakesNoLight) {
     const std::array<double, 4> light = {0, 30, 120, 2000};
     for (const std::uint32_t reported : {0, 1024}) {

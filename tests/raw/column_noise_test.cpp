@@ -95,4 +95,15 @@ TEST(ColumnNoise, LeavesAnEvenSensorAndWhatTheSceneShows) {
     }
 }
 
+// One shutter is a little shorter than half of the longest, and one a little longer.
+TEST(ColumnNoise, ExposuresOfHalfTheLightTellNoOffsets) {
+    Capture capture(even());
+    for (std::size_t i = 0; i < kFrames; ++i) {
+        cv::randn(capture.samples[i], kBlack + (i < 2 ? 15 : 30), 60);
+        capture.frames[i].shutter = i == 0 ? 0.049f : i == 1 ? 0.0501f : 0.1f;
+    }
+    std::vector<BlockMeans> blocks(capture.frames.begin(), capture.frames.end());
+    EXPECT_TRUE(mend_black(capture.frames, blocks, 2).columns.empty());
+}
+
 } // namespace nyxe

@@ -23,7 +23,7 @@ void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step)
     const bool clipped = raise_clipped_noise(all, step);
     if (clipped) logPrint(kInfo, "the sensor cuts its noise off at black");
     std::vector<BlockMeans> blocks(frames.begin(), frames.end());
-    const BlackModel black = mend_black(all, blocks, burst);
+    const BlackModel black = mend_black(all, blocks, burst, clipped);
     if (black.moved > 0) logPrint(kInfo, "black lies elsewhere than reported, by %d", black.moved);
     if (!black.glow.empty()) logPrint(kInfo, "a part of the sensor glows");
     if (!black.columns.empty()) logPrint(kInfo, "columns had offsets of their own");

@@ -72,7 +72,7 @@ MonotoneCurve rising_tone(const std::vector<CurvePoint>& brightest, double white
 } // namespace
 
 cv::Mat even_tone_offsets(const cv::Mat& luminance, const std::array<float, 5>& gains) {
-    // Somewhat less than half as far up as the exposures reach, in stops. Were it where the lights of the scene are,
+    // White lies 0.6 of the exposures' range below full light, in stops. Were it where the lights of the scene are,
     // people in white who pass would change how bright all the rest is.
     const double white = -0.6 * std::max(std::log2(gains.back()), 0.0f);
     const Ramp ramp = expose_ramp(gains);

@@ -53,7 +53,7 @@ float weigh_faces(const SceneLight& light) {
 float base_offset(const Brightness& scene, const SceneLight& light) {
     constexpr float kSay = 0.1f;
     const bool high = light.total_gain >= kHighGain;
-    const float most = high ? light.total_gain / -600 + 0.7f : light.total_gain / -140 + 0.85f;
+    const float most = std::max(light.total_gain / -140 + 0.85f, light.total_gain / -600 + 0.7f);
     const float asked = scene.low - (high ? 3.5f : 3.0f) * scene.mid + 2 * scene.over; // 1 where all is dark
     const float whole = most + kSay * (asked - 1);
     const float for_faces = std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) + scene.over +

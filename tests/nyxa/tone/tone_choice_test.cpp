@@ -68,6 +68,19 @@ TEST(ToneChoice, OnlyCloseFacesDecide) {
     EXPECT_LT(offset(true, 0.2f), offset(false, 0) - 0.2f);
 }
 
+TEST(ToneChoice, FollowsTheGainWithoutAJump) {
+    for (const int level : {15, 60, 150}) {
+        SceneLight light = {cv::Mat(20, 20, CV_8UC1, cv::Scalar(level))};
+        light.total_gain = 10;
+        float before = choose_tone(light, {}).hdr_bit_offset;
+        for (; light.total_gain < 200; light.total_gain += 2) {
+            const float now = choose_tone(light, {}).hdr_bit_offset;
+            EXPECT_NEAR(now, before, 0.1f) << level << " at " << light.total_gain;
+            before = now;
+        }
+    }
+}
+
 // Who passes in white does not darken a dark street.
 TEST(ToneChoice, ABrightMinorityTakesLittleFromTheDark) {
     SceneLight light = {cv::Mat(20, 20, CV_8UC1, cv::Scalar(15))};
