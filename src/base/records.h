@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "base/methods.h"
 #include "base/view.h"
 #include "nyxe/nyxe.h"
 
@@ -72,7 +73,7 @@ struct DSKMG_Param {
     std::int32_t use_hta = 0;             // the denoiser's accelerator mode
     std::int64_t use_plexo = 0;           // merge on the GPU
     std::optional<nyxe::MergeMode> merge; // this one and no other; the camera's modes choose when it is empty
-    bool fuse_lumas = false;              // all exposures at once (nyxa/demosaiced); cameras never ask for it
+    nyxe::Methods methods;                // cameras leave them as they are
     std::int32_t camerastate = 0;
     std::int32_t cameramode = 0;
     std::int32_t width = 0;

@@ -129,14 +129,14 @@ void CaptureRun::move_darker() {
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
-    if (set_.tuning.fuse_lumas)
+    if (set_.tuning.methods.demosaiced)
         complete_darker(*bracket_, moved_, reference());
     else
         prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
 }
 
 void CaptureRun::prepare_darker() {
-    if (!set_.tuning.fuse_lumas) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
+    if (!set_.tuning.methods.demosaiced) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
 }
 
 // People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
@@ -167,7 +167,7 @@ void CaptureRun::add_late_highlights(const _tag_RAWImage& shown) {
 
 FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
     cv::Mat picture = output_samples();
-    if (set_.tuning.fuse_lumas) return demosaic_g_hdr(*bracket_, moved_, shown, set_.tuning, picture);
+    if (set_.tuning.methods.demosaiced) return demosaic_g_hdr(*bracket_, moved_, shown, set_.tuning, picture);
     if (set_.tuning.one_exposure != 0) {
         brighten_alone(*bracket_, shown, set_.tuning, picture);
         return FusionResult::kFused;

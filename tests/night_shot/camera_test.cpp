@@ -41,7 +41,7 @@ TEST_F(Quality, IsAsGoodInOtherCameraStates) {
     }
 }
 
-// No camera asks for it yet. A little more contrast counts as noise here.
+// A little more contrast counts as noise here.
 TEST_F(Quality, FusesAllExposuresAtOnceOnRequest) {
     for (const sim::Scene& scene :
          {sim::street_scene(640, 528), sim::room_scene(640, 528), sim::portrait_scene(640, 528)}) {
@@ -49,7 +49,8 @@ TEST_F(Quality, FusesAllExposuresAtOnceOnRequest) {
         const auto judge = [&](bool at_once) {
             Options options;
             options.merge = MergeMode::kMf;
-            options.fuse_lumas = at_once;
+            options.plain = at_once;
+            options.camera_state = 1;
             Capture frames = *capture_;
             shot_ = shoot_with_engine(frames, options);
             EXPECT_EQ(shot_.record.ending, Ending::kFused);

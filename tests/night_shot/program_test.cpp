@@ -67,7 +67,7 @@ TEST_F(Program, SaysInOneLineWhatIsWrong) {
     } cases[] = {
         {folder_.string() + out, "capture.json: cannot be read"},
         {capture + out + " --merge best", "--merge takes auto, gpu, mf, vanto or lumfa"},
-        {capture + out + " --fusion best", "--fusion takes auto or demosaiced"},
+        {capture + out + " --methods good", "--methods takes best or plain"},
         {capture + out + " --only merge", "the library refuses this capture"}, // frames of several exposures
     };
     for (const auto& wrong : cases) {

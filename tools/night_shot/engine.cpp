@@ -25,7 +25,7 @@ DSKMG_Param parameters(const Capture& capture, const Options& options) {
     param.use_hta = 2;
     param.use_plexo = options.merge.value_or(MergeMode::kPlexo) == MergeMode::kPlexo;
     param.merge = options.merge;
-    param.fuse_lumas = options.fuse_lumas;
+    if (options.plain) param.methods = plain_methods(options.camera_state);
     param.camerastate = options.camera_state;
     param.cameramode = capture.camera_mode;
     param.width = capture.width;

@@ -7,7 +7,7 @@
 
 namespace nyxe::tools {
 
-const char* const kUsage = "usage: night_shot CAPTURE OUT [--merge auto|gpu|mf|vanto|lumfa] [--fusion auto|demosaiced] "
+const char* const kUsage = "usage: night_shot CAPTURE OUT [--merge auto|gpu|mf|vanto|lumfa] [--methods best|plain] "
                            "[--only merge] [--camera-state N] [--ai 0|1|2] [--repeat N]";
 
 namespace {
@@ -50,9 +50,9 @@ Options parse_options(int count, char** arguments) {
         options.through_engine = true;
         if (option == "--merge") {
             options.merge = merge_mode(value);
-        } else if (option == "--fusion") {
-            if (value != "auto" && value != "demosaiced") throw UsageError("--fusion takes auto or demosaiced");
-            options.fuse_lumas = value == "demosaiced";
+        } else if (option == "--methods") {
+            if (value != "best" && value != "plain") throw UsageError("--methods takes best or plain");
+            options.plain = value == "plain";
         } else if (option == "--only") {
             if (value != "merge") throw UsageError("--only takes merge");
             options.only_merge = true;

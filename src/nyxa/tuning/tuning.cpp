@@ -139,9 +139,10 @@ CaptureTuning config_ny_param(const DSKMG_Param& param, const std::vector<_tag_R
     const int mode = param.cameramode;
     const int lux = static_cast<int>(scene.lux);
     CaptureTuning tuning;
-    tuning.demosaic_mode = param.fuse_lumas || (param.camerastate != 3 && param.camerastate != 6);
+    tuning.demosaic_mode = param.methods.demosaiced || (param.camerastate != 3 && param.camerastate != 6);
     tuning.one_exposure = tuning.demosaic_mode != 0 && param.scene_mode == kOneExposure;
-    tuning.fuse_lumas = param.fuse_lumas && tuning.one_exposure == 0;
+    tuning.methods = param.methods;
+    tuning.methods.demosaiced &= tuning.one_exposure == 0;
     tuning.merge_mode = merge_on_processor(param);
     tuning.lumfa = lumfa_tuning(mode);
     tuning.dark_limits = dark_limits(mode);
