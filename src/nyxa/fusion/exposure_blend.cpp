@@ -70,7 +70,33 @@ void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weig
     });
 }
 
+template <class T>
+void weigh(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
+    constexpr float kWhole = 128;
+    const EnlargedPlane<std::uint8_t> shares(weights, mixed.cols, mixed.rows);
+    parallel_ranges(mixed.rows, 32, [&](int begin, int end) {
+        std::vector<float> scratch, weight(static_cast<std::size_t>(mixed.cols));
+        for (int y = begin; y < end; ++y) {
+            shares.row(y, scratch, weight.data());
+            const auto *dark = darker.samples.ptr<std::uint16_t>(y), *bright = brighter.samples.ptr<std::uint16_t>(y);
+            auto* to = mixed.ptr<T>(y);
+            for (int x = 0; x < mixed.cols; ++x) {
+                const float p = static_cast<float>(dark[x]) * darker.gain;
+                const float r = static_cast<float>(bright[x]) * brighter.gain;
+                to[x] = static_cast<T>(static_cast<int>(p + weight[static_cast<std::size_t>(x)] / kWhole * (r - p)));
+            }
+        }
+    });
+}
+
 } // namespace
+
+void blend_by_weights(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
+    if (mixed.depth() == CV_32S)
+        weigh<std::int32_t>(darker, brighter, weights, mixed);
+    else
+        weigh<std::uint16_t>(darker, brighter, weights, mixed);
+}
 
 void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
     if (mixed.depth() == CV_32S)
