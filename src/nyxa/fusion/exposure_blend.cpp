@@ -40,6 +40,15 @@ template <class T> void take_brighter(const Exposure& brighter, int y, cv::Mat& 
         to[x] = static_cast<T>(static_cast<int>(static_cast<float>(from[x]) * brighter.gain + 0.5f));
 }
 
+template <class T> void write_cell(BayerCell light, int x, int y, cv::Mat& mixed) {
+    light += 0.5f;
+    T *even = mixed.ptr<T>(y) + x, *odd = mixed.ptr<T>(y + 1) + x;
+    even[0] = static_cast<T>(light[0]);
+    even[1] = static_cast<T>(light[1]);
+    odd[0] = static_cast<T>(light[2]);
+    odd[1] = static_cast<T>(light[3]);
+}
+
 // The colours of a cell are mixed alike: else fine bright lines, which the darker exposure shows less sharply or a
 // little beside their place, would change colour from sample to sample.
 template <class T>
@@ -56,21 +65,51 @@ void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weig
                 continue;
             }
             shares.row(y, scratch, weight.data());
-            T *even = mixed.ptr<T>(y), *odd = mixed.ptr<T>(y + 1);
             for (int x = 0; x < mixed.cols; x += 2) {
                 const BayerCell p = dark.at(x, y), r = bright.at(x, y), seen = r / white;
                 const float share = taken(weight[static_cast<std::size_t>(x)], highest(seen));
-                const BayerCell light = p + clip(most((kBelow - seen) / 0.2f, BayerCell{} + share)) * (r - p) + 0.5f;
-                even[x] = static_cast<T>(light[0]);
-                even[x + 1] = static_cast<T>(light[1]);
-                odd[x] = static_cast<T>(light[2]);
-                odd[x + 1] = static_cast<T>(light[3]);
+                const BayerCell light = p + clip(most((kBelow - seen) / 0.2f, BayerCell{} + share)) * (r - p);
+                write_cell<T>(light, x, y, mixed);
+            }
+        }
+    });
+}
+
+// How much a cell of the brighter exposure gains when it has to show a light alone that it clips: `whole` makes it
+// white on the common scale, or lamps that move would be gray. `share` is its weight, `lowest` its lowest sample.
+float lift_clipped(float share, float lowest, float whole) {
+    return 1 + (whole - 1) * std::clamp(10 * lowest - 8.5f, 0.0f, 1.0f) * std::clamp(4 * share - 2, 0.0f, 1.0f);
+}
+
+template <class T>
+void weigh(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
+    constexpr float kWhole = 128;
+    const CellView dark(darker, 1), bright(brighter, 1);
+    const float white = brighter.gain * static_cast<float>(white_level(brighter.bits));
+    const float whole = darker.gain * static_cast<float>(white_level(darker.bits)) / white;
+    const EnlargedPlane<std::uint8_t> shares(weights, mixed.cols, mixed.rows);
+    parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
+        std::vector<float> scratch, weight(static_cast<std::size_t>(mixed.cols));
+        for (int y = 2 * begin; y < 2 * end; y += 2) {
+            shares.row(y, scratch, weight.data());
+            for (int x = 0; x < mixed.cols; x += 2) {
+                const float share = weight[static_cast<std::size_t>(x)] / kWhole;
+                const BayerCell p = dark.at(x, y), r = bright.at(x, y);
+                const BayerCell shown = r * lift_clipped(share, -highest(-r) / white, whole);
+                write_cell<T>(p + share * (shown - p), x, y, mixed);
             }
         }
     });
 }
 
 } // namespace
+
+void blend_by_weights(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
+    if (mixed.depth() == CV_32S)
+        weigh<std::int32_t>(darker, brighter, weights, mixed);
+    else
+        weigh<std::uint16_t>(darker, brighter, weights, mixed);
+}
 
 void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
     if (mixed.depth() == CV_32S)
