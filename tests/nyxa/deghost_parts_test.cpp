@@ -100,6 +100,79 @@ TEST(ReferenceGreens, ReachTheSameWhiteAtEveryDepthAndOrder) {
         }
 }
 
+// A night of even gray in three exposures.
+class ExposureWeights : public testing::Test {
+protected:
+    static constexpr int kSide = 160;
+    const cv::Rect box_ = {20, 20, 120, 120};
+    const cv::Mat nothing_ = cv::Mat::zeros(kSide, kSide, CV_8UC1);
+    const cv::Mat inside_ = mask_with({kSide, kSide}, {box_});
+    std::vector<AlignedExposure> exposures_{3};
+
+    ExposureWeights() {
+        for (AlignedExposure& exposure : exposures_)
+            exposure.gray = exposure.matched = exposure.brightest = cv::Mat(kSide, kSide, CV_8UC1, cv::Scalar(100));
+    }
+
+    // Of each exposure in the middle.
+    std::array<int, 3> find(const GhostMasks& masks, const cv::Mat& portrait = {}, int green = 0) const {
+        const cv::Mat greens(kSide, kSide, CV_16UC1, cv::Scalar(green));
+        const std::vector<cv::Mat> weights = calc_hl_ghost_area(exposures_, greens, masks, portrait);
+        std::array<int, 3> middle;
+        for (std::size_t i = 0; i < 3; ++i) middle[i] = weights[i].at<std::uint8_t>(kSide / 2, kSide / 2);
+        return middle;
+    }
+};
+
+TEST_F(ExposureWeights, WhatMovedComesFromOneExposure) {
+    using Weights = std::array<int, 3>;
+    const cv::Mat fewer = mask_with({kSide, kSide}, {{30, 30, 100, 100}});
+    const cv::Mat person = inside_ * (128.0 / 255), nearly = inside_ * (127.0 / 255);
+    EXPECT_EQ(find({nothing_, nothing_}), (Weights{255, 128, 128}));
+    EXPECT_EQ(find({inside_, nothing_}), (Weights{0, 0, 128}));
+    EXPECT_EQ(find({inside_, fewer}), (Weights{0, 128, 0}));
+    EXPECT_EQ(find({inside_, inside_}), (Weights{0, 0, 128})); // so much is no lamp
+    EXPECT_EQ(find({inside_, fewer}, person), (Weights{0, 0, 128}));
+    EXPECT_EQ(find({inside_, inside_}, nearly), (Weights{0, 128, 0}));
+}
+
+TEST_F(ExposureWeights, ClippedPlacesComeFromDarkerExposuresUnlessPeopleStandThere) {
+    using Weights = std::array<int, 3>;
+    for (const int brightest : {229, 230}) {
+        exposures_[2].brightest = brightest;
+        EXPECT_EQ(find({nothing_, nothing_}), (Weights{255, 128, brightest < 230 ? 128 : 0}));
+        EXPECT_EQ(find({nothing_, nothing_}, inside_), (Weights{0, 0, 128}));
+    }
+    exposures_[2].brightest = 100;
+    const struct { int green, weight; } cases[] = {{2048, 128}, {2111, 128}, {2112, 127}, {4095, 97}};
+    for (const auto& c : cases) EXPECT_EQ(find({nothing_, nothing_}, {}, c.green)[2], c.weight) << c.green;
+}
+
+// Noise of the same strength everywhere, and a lamp that the darker exposure shows elsewhere.
+TEST(GhostArea, NoiseCountsOnlyWhenAllDifferencesDo) {
+    std::vector<AlignedExposure> exposures(2);
+    cv::theRNG().state = 5;
+    for (AlignedExposure& exposure : exposures) {
+        exposure.matched.create(200, 200, CV_8UC1);
+        cv::randu(exposure.matched, 40, 120);
+        exposure.covered = {0, 0, 200, 200};
+    }
+    exposures[0].ev = -2;
+    exposures[1].matched(cv::Rect(60, 60, 40, 40)) = 255;
+    for (const int demosaiced : {0, 1}) {
+        effect_param tuning;
+        tuning.down_scale = 2;
+        tuning.ghost_base_thr = 16;
+        tuning.lowlow_level = 0.03f;
+        tuning.demosaic_mode = demosaiced;
+        const GhostMasks calm = calc_ghost_area(exposures, tuning, 1),
+                         all = calc_ghost_area(exposures, tuning, 1, Differences::kAll);
+        EXPECT_LT(share_set(calm.ghosts), 0.15f);
+        EXPECT_GT(share_set(all.ghosts), 0.5f);
+        EXPECT_EQ(calm.hl_edge_diff > 100, demosaiced != 0);
+    }
+}
+
 TEST(FaceLight, LiftsDarkFacesWithinLimits) {
     faceInfo faces;
     EXPECT_EQ(calc_face_adrcgain(cv::Mat(100, 100, CV_8UC1, cv::Scalar(50)), faces, {}).gain, 1);

@@ -42,30 +42,24 @@ void give_all_to(std::vector<cv::Mat>& weights, std::size_t exposure, const cv::
     for (std::size_t i = 0; i < weights.size(); ++i) weights[i].setTo(i == exposure ? 255 : 0, where);
 }
 
-// Everything that moved comes from the reference, lamps too: one exposure shows each of them once and whole. Where it
-// clips them, the darker exposures are completed by it.
-void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, const cv::Mat& brightest,
+// What moved comes from one exposure alone, which shows it once and whole: from the reference or, where that is near
+// clipping, from the next darker one. Windows that this one clips, too, come from the one below: half of a sky would be
+// white. People come from the reference wherever they are.
+void settle_ghosts(const std::vector<AlignedExposure>& exposures, const GhostMasks& masks, const cv::Mat& portrait,
                    std::vector<cv::Mat>& weights) {
+    constexpr int kMostBright = 11250; // pixels: more can't all be lamps, whatever the thumbnail's size
+    const int window = static_cast<int>(masks.ghosts.total()) / 256; // pixels, too large for a lamp
     const std::size_t reference = weights.size() - 1;
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", cv::countNonZero(masks.bright_ghosts));
+    const cv::Mat bright = (masks.bright_ghosts != 0) & (masks.ghosts != 0);
+    const int area = cv::countNonZero(bright);
+    if (portrait.empty()) PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", area);
     give_all_to(weights, reference, masks.ghosts != 0);
-    // So do people, but not burnt out: there the darker exposures still have their colours.
-    if (!portrait.empty()) give_all_to(weights, reference, (portrait >= kSolidPortrait) & unclipped(brightest));
-}
-
-// Bright things that moved come from the exposure below the reference, which doesn't clip them; but not when they cover
-// so much that it must be something else than lamps.
-void settle_plain_ghosts(const GhostMasks& masks, const cv::Mat& portrait, std::vector<cv::Mat>& weights) {
-    constexpr int kMostLamps = 11250; // pixels
-    const std::size_t reference = weights.size() - 1;
-    const int area = cv::countNonZero(masks.bright_ghosts);
-    give_all_to(weights, reference, masks.ghosts != 0);
-    if (!portrait.empty() || area <= kMostLamps)
-        give_all_to(weights, reference - 1, (masks.ghosts != 0) & (masks.bright_ghosts != 0));
-    if (!portrait.empty())
-        give_all_to(weights, reference, portrait >= kSolidPortrait);
-    else
-        PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", area);
+    if (!portrait.empty() || area <= kMostBright) {
+        give_all_to(weights, reference - 1, bright);
+        const cv::Mat clipped = bright & (exposures[reference - 1].brightest >= kClipped);
+        if (reference > 1) give_all_to(weights, reference - 2, overlapping_regions(bright, clipped, window));
+    }
+    if (!portrait.empty()) give_all_to(weights, reference, portrait >= kSolidPortrait);
 }
 
 // Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter.
@@ -87,17 +81,14 @@ void refine_reference(const cv::Mat& gray, const cv::Mat& reference_greens, cv::
 } // namespace
 
 std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& exposures, const cv::Mat& reference_greens,
-                                        const GhostMasks& masks, const cv::Mat& portrait, Method method) {
+                                        const GhostMasks& masks, const cv::Mat& portrait) {
     QV_ASSERT(exposures.size() >= 2);
     std::vector<cv::Mat> weights;
     for (const AlignedExposure& exposure : exposures) {
         weights.push_back(unclipped(exposure.brightest));
         if (weights.size() > 1) soften_rim(exposure.brightest, weights.back());
     }
-    if (method == Method::kPlain)
-        settle_plain_ghosts(masks, portrait, weights);
-    else
-        settle_ghosts(masks, portrait, exposures.back().brightest, weights);
+    settle_ghosts(exposures, masks, portrait, weights);
     for (std::size_t i = 1; i < weights.size(); ++i) {
         weights[i].convertTo(weights[i], CV_8U, 0.5, 0.01); // 255 becomes 128
         cv::boxFilter(weights[i], weights[i], CV_8U, {9, 9});

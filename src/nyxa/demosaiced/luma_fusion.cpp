@@ -54,9 +54,8 @@ Exposure choose_frame(const AlignedBracket& bracket, const std::vector<cv::Mat>&
 
 // The scene at an exposure below the reference, of which a darker one knows what the reference clips.
 LumaRatio complete_exposure(const Exposure& darker, const Exposure& reference, int bayer) {
-    const cv::Mat to_clipping = cv::Mat::zeros(1, 1, CV_8UC1);
     cv::Mat mixed(reference.samples.size(), CV_32SC1), samples;
-    blend_exposures(darker, reference, to_clipping, mixed);
+    blend_exposures(darker, reference, mixed);
     cv::min(mixed, static_cast<double>(white_level(kLumaBits)), mixed);
     mixed.convertTo(samples, CV_16U);
     return bayerCvtYRatio(samples, bayer);

@@ -26,12 +26,11 @@ constexpr int kFusedBits = 18;
 float to_15_bits(int depth) { return std::exp2(static_cast<float>(kPreFusedBits - depth)); }
 
 std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_RAWImage& reference,
-                                      const effect_param& tuning, Method method) {
+                                      const effect_param& tuning) {
     const cv::Mat greens =
         downsample4_G(as_mat(reference), bracket.reference().gray.size(), reference.bayer, reference.depth);
     const bool keep_people = (tuning.demosaic_mode != 0 ? tuning.use_portrait : tuning.hl_ghost_portrait) != 0;
-    return calc_hl_ghost_area(bracket.exposures, greens, bracket.masks, keep_people ? bracket.people.mask : cv::Mat(),
-                              method);
+    return calc_hl_ghost_area(bracket.exposures, greens, bracket.masks, keep_people ? bracket.people.mask : cv::Mat());
 }
 
 FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuning) {
@@ -54,7 +53,7 @@ void fuse_pair(const Exposure& darker, const Exposure& brighter, const cv::Mat& 
                Method method, cv::Mat& mixed) {
     if (method == Method::kPlain) return blend_by_weights(darker, brighter, weights, mixed);
     complete_lights(darker, brighter, noise, bayer);
-    blend_exposures(darker, brighter, weights, mixed);
+    blend_exposures(darker, brighter, mixed);
 }
 
 // How bright everything becomes. `range` is how far the darkest exposure, whose white is that of the fused frame, lies
@@ -120,7 +119,8 @@ void complete_darker(const AlignedBracket& bracket, const std::vector<cv::Mat>& 
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning, Method method) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
-    const std::vector<cv::Mat> weights = exposure_weights(bracket, reference, tuning, method);
+    std::vector<cv::Mat> weights(bracket.exposures.size());
+    if (method == Method::kPlain) weights = exposure_weights(bracket, reference, tuning);
     DarkerExposures result = {darker.back(), weights.back()};
     if (darkest_used(bracket, tuning) != 0) {
         PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");

@@ -18,7 +18,7 @@ namespace nyxe {
 // The exposures below the reference as one frame, and how it meets the reference.
 struct DarkerExposures {
     cv::Mat samples; // CV_16UC1, 15 bits; white is that of the darkest one that is of use
-    cv::Mat weights; // of the reference against them: 0..128, thumbnail size
+    cv::Mat weights; // of the reference against them, for a plain blend: 0..128, thumbnail size
 };
 
 // Takes the noise of the darkest exposure, which no denoiser has seen. That comes before it is moved: what lies between

@@ -84,12 +84,11 @@ TEST(LinearFusion, ALightChangesNothingBesideIt) {
     cv::RNG random(1);
     random.fill(dark, cv::RNG::UNIFORM, 0, 32768);
     random.fill(bright, cv::RNG::UNIFORM, 0, 12000); // of 16383
-    const cv::Mat weights = cv::Mat::zeros(16, 16, CV_8UC1);
     const auto mix = [&](const cv::Mat& samples) {
         cv::Mat mixed(samples.size(), CV_32SC1);
         const cv::Mat darker = dark.clone();
         complete_lights({darker, 8, 15}, {samples, 1, 14}, 0.01f, ZBP_RGGB);
-        blend_exposures({darker, 8, 15}, {samples, 1, 14}, weights, mixed);
+        blend_exposures({darker, 8, 15}, {samples, 1, 14}, mixed);
         return cv::Mat(mixed.colRange(0, 62));
     };
     cv::Mat lit = bright.clone();
@@ -101,20 +100,18 @@ TEST(LinearFusion, ALightChangesNothingBesideIt) {
 
 // Somebody gray stood there in the darker exposure. Raised until red fits, everything would turn white.
 TEST(LinearFusion, RedPaintStaysRedWhereSomebodyHasPassed) {
-    const cv::Mat weights(2, 2, CV_8UC1, cv::Scalar(0));
     cv::Mat dark(8, 8, CV_16UC1, cv::Scalar(3600)), bright(8, 8, CV_16UC1, cv::Scalar(7000));
     for (int y = 0; y < 8; y += 2)
         for (int x = 0; x < 8; x += 2) bright.at<std::uint16_t>(y, x) = 16383;
     cv::Mat fused(8, 8, CV_32SC1);
     complete_lights({dark, 8, 15}, {bright, 4, 14}, 0.01f, ZBP_RGGB);
-    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, fused);
+    blend_exposures({dark, 8, 15}, {bright, 4, 14}, fused);
     EXPECT_GT(fused.at<std::int32_t>(4, 4), 4 * 16000);
     EXPECT_LT(fused.at<std::int32_t>(4, 5), 4 * 8000);
 }
 
 // Noise may leave nothing of a clipped sample in the darker exposure, and much of its neighbours.
 TEST(LinearFusion, NothingIsRaisedAboveWhite) {
-    const cv::Mat weights(2, 2, CV_8UC1, cv::Scalar(0));
     cv::Mat dark(8, 8, CV_16UC1, cv::Scalar(20000)), bright(8, 8, CV_16UC1, cv::Scalar(3000));
     for (int y = 0; y < 8; y += 2)
         for (int x = 0; x < 8; x += 2) {
@@ -123,8 +120,8 @@ TEST(LinearFusion, NothingIsRaisedAboveWhite) {
         }
     cv::Mat fused(8, 8, CV_32SC1), next(8, 8, CV_16UC1);
     complete_lights({dark, 8, 15}, {bright, 4, 14}, 0.01f, ZBP_RGGB);
-    blend_exposures({dark, 8, 15}, {bright, 4, 14}, weights, fused);
-    blend_exposures({dark, 1, 15}, {bright, 0.5f, 14}, weights, next);
+    blend_exposures({dark, 8, 15}, {bright, 4, 14}, fused);
+    blend_exposures({dark, 1, 15}, {bright, 0.5f, 14}, next);
     for (int y = 0; y < 8; ++y)
         for (int x = 0; x < 8; ++x) {
             const bool clipped = y % 2 == 0 && x % 2 == 0;
@@ -231,7 +228,7 @@ TEST(LinearFusion, SkyBesideAWhiteWingHasNoTeeth) {
             dark.at<std::uint16_t>(y, x) = (wing(x - 2, y) ? 2 * kWhite : kSky) / kDimmer;
         }
     complete_lights({dark, kDimmer, 14}, {bright, 1, 14}, 0.01f, ZBP_RGGB);
-    blend_exposures({dark, kDimmer, 14}, {bright, 1, 14}, cv::Mat::zeros(24, 32, CV_8UC1), mixed);
+    blend_exposures({dark, kDimmer, 14}, {bright, 1, 14}, mixed);
     int teeth = 0;
     for (int y = 0; y < bright.rows; ++y)
         for (int x = 0; x < bright.cols; ++x) teeth += !wing(x, y) && mixed.at<std::int32_t>(y, x) > 1.2 * kSky;
