@@ -70,6 +70,8 @@ int merge(const MergeJob& job, const OvlxImage& output, __tag_rect& valid) {
     logPrint(PRAX_qv::kInfo, "KVANTO_SetRawInfo");
     KVANTO_SetRawInfo(*handle, info);
     KVANTO_SetCancelled(*handle, [&] { return job.cancelled(); });
+    // Whether a frame of another exposure could follow the burst. Only finished pictures have use for it.
+    logPrint(PRAX_qv::kInfo, "lastFrameFlag: %d", job.param.camerastate != 1 && job.param.scene_mode != 6);
     logPrint(PRAX_qv::kInfo, "KVANTO_ProcessFrames_MT");
     if (const int result = KVANTO_ProcessFrames_MT(*handle, frames, 0)) return result;
     if (job.param.methods.merge == Method::kPlain) valid = KVANTO_ValidRect(*handle);

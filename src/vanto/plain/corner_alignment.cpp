@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/parallel.h"
+#include "registration/camera_motion.h"
 
 namespace nyxe::vanto::plain {
 
@@ -95,14 +96,8 @@ Motions CornerAlignment::align(std::size_t first, std::size_t count) const {
     Motions motions(count);
     if (pictures.empty()) return motions;
     const std::vector<std::optional<Homography>> found = corners_.find(pictures);
-    const double cells = scale_ / 2; // to a small pixel
-    for (std::size_t i = 0; i < found.size(); ++i) {
-        if (!found[i]) continue;
-        Homography& camera = motions[places[i]].camera;
-        camera = *found[i];
-        for (const std::size_t shift : {2, 5}) camera[shift] *= cells;
-        for (const std::size_t tilt : {6, 7}) camera[tilt] /= cells;
-    }
+    for (std::size_t i = 0; i < found.size(); ++i)
+        if (found[i]) motions[places[i]].camera = registration::enlarged(*found[i], scale_ / 2);
     return motions;
 }
 
