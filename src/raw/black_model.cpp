@@ -129,10 +129,11 @@ int move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, s
             std::vector<float> seen = values_of(light, light == light);
             const float level = median(levels), doubt = kDoubt * median(lights);
             for (float& other : levels) other = std::abs(other - level);
-            const float spread = 1.86f * median(levels);
-            const float error = std::hypot(spread / std::sqrt(static_cast<float>(levels.size())), doubt);
+            const float error =
+                std::hypot(1.86f * median(levels) / std::sqrt(static_cast<float>(levels.size())), doubt);
             // Nothing is darker than black. Else someone in white stands there, and in the burst elsewhere.
-            if (level > quantile(seen, 0.05) + kSure * std::hypot(spread, doubt)) continue;
+            const float darkest = quantile(seen, 0.05), noise = quantile(seen, 0.25) - darkest;
+            if (level > darkest + kSure * std::hypot(noise, error)) continue;
             const float weight = 1 / (error * error + drift * drift + kRounded);
             sums[position] += weight * level;
             weights[position] += weight;
