@@ -9,6 +9,7 @@
 #include "vanto/colour_guide.h"
 #include "vanto/downscale.h"
 #include "vanto/last_frame.h"
+#include "vanto/pyramid_kernels.h"
 #include "vanto/tone.h"
 #include "vanto/tone_curve.h"
 
@@ -75,6 +76,22 @@ TEST(BurstTone, LightsFaces) {
     EXPECT_NEAR(mean_of(lit, {20, 200, 80, 80}), mean_of(plain, {20, 200, 80, 80}), 40);
 }
 
+// By hand, at the edges and within.
+TEST(BurstTone, PyramidKernels) {
+    const cv::Mat image = (cv::Mat_<std::int16_t>(4, 5) << 0, 160, 0, -80, 32, //
+                           320, 0, 0, 640, 0,                                  //
+                           16, 48, 800, 0, 8,                                  //
+                           0, 0, 1600, 0, 0);
+    const cv::Mat small = PyramidReduceS16(image);
+    const cv::Mat expected = (cv::Mat_<std::int16_t>(2, 3) << 120, 90, 148, 56, 446, 82);
+    EXPECT_EQ(cv::norm(small, expected, cv::NORM_INF), 0) << small;
+    const cv::Mat large = PyramidExpandS16((cv::Mat_<std::int16_t>(2, 2) << 0, 101, 10, 20), {4, 3});
+    const cv::Mat between = (cv::Mat_<std::int16_t>(3, 4) << 0, 51, 101, 101, 5, 33, 61, 61, 10, 15, 20, 20);
+    EXPECT_EQ(cv::norm(large, between, cv::NORM_INF), 0) << large;
+    const cv::Mat single(1, 1, CV_16SC1, cv::Scalar(-7));
+    EXPECT_EQ(PyramidReduceS16(single).at<std::int16_t>(0, 0), -7);
+}
+
 TEST(LastFrame, AddsItsLightButNothingThatMoved) {
     Picture reference;
     for (int y = 0; y < kHeight; ++y)
@@ -83,6 +100,9 @@ TEST(LastFrame, AddsItsLightButNothingThatMoved) {
     last.luma *= 1.5;
     last.chroma.setTo(cv::Scalar(124, 136));
     last.luma(cv::Rect(420, 200, 80, 120)).setTo(30); // someone walked in
+    const cv::Rect lamp(200, 380, 80, 64);
+    reference.luma(lamp) = 200;
+    last.luma(lamp) = 220;
     const Picture picture = reference.copy();
     const Picture before = reference.copy();
     ASSERT_EQ(LastFrameFusion(reference.image(), last.image(), picture.image()), KEL_NYXE_OK);
@@ -91,6 +111,7 @@ TEST(LastFrame, AddsItsLightButNothingThatMoved) {
     };
     EXPECT_NEAR(gain({60, 100, 160, 200}), 1.5, 0.05);
     EXPECT_NEAR(gain({440, 220, 40, 80}), 1.5, 0.1);
+    EXPECT_NEAR(gain({220, 396, 40, 32}), 1, 0.02); // bright enough
     EXPECT_NEAR(cv::mean(picture.chroma)[0], 124, 1);
     EXPECT_NEAR(cv::mean(picture.chroma)[1], 136, 1);
 
