@@ -53,13 +53,24 @@ void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, const cv::M
     if (!portrait.empty()) give_all_to(weights, reference, (portrait >= kSolidPortrait) & unclipped(brightest));
 }
 
+// Where the reference is white, and the exposure below it dark: a lamp that the search for ghosts has missed.
+cv::Mat lost_lights(const std::vector<AlignedExposure>& exposures) {
+    constexpr int kDark = 140;
+    const AlignedExposure &reference = exposures.back(), &darker = exposures[exposures.size() - 2];
+    cv::Mat lost = (reference.gray >= kClipped) & (darker.matched < kDark);
+    erode_mask_cross(lost, kRim);
+    dilate_mask_cross(lost, 3 * kRim);
+    return lost;
+}
+
 // Bright things that moved come from the exposure below the reference, which doesn't clip them; but not when they cover
 // so much that it must be something else than lamps.
-void settle_plain_ghosts(const GhostMasks& masks, const cv::Mat& portrait, std::vector<cv::Mat>& weights) {
+void settle_plain_ghosts(const GhostMasks& masks, const cv::Mat& portrait, const cv::Mat& lost,
+                         std::vector<cv::Mat>& weights) {
     constexpr int kMostLamps = 11250; // pixels
     const std::size_t reference = weights.size() - 1;
     const int area = cv::countNonZero(masks.bright_ghosts);
-    give_all_to(weights, reference, masks.ghosts != 0);
+    give_all_to(weights, reference, (masks.ghosts != 0) | lost);
     if (!portrait.empty() || area <= kMostLamps)
         give_all_to(weights, reference - 1, (masks.ghosts != 0) & (masks.bright_ghosts != 0));
     if (!portrait.empty())
@@ -95,7 +106,7 @@ std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& expo
         if (weights.size() > 1) soften_rim(exposure.brightest, weights.back());
     }
     if (method == Method::kPlain)
-        settle_plain_ghosts(masks, portrait, weights);
+        settle_plain_ghosts(masks, portrait, lost_lights(exposures), weights);
     else
         settle_ghosts(masks, portrait, exposures.back().brightest, weights);
     for (std::size_t i = 1; i < weights.size(); ++i) {

@@ -159,7 +159,7 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
                   expected_noise(stops, merged.totalGain), merged.bayer, methods.fusion, fused);
     }
     const bool plain = methods.tone == Method::kPlain;
-    const bool alone = result == FusionResult::kNotFused && !darker_in_place(bracket);
+    const bool alone = result == FusionResult::kNotFused && (plain || !darker_in_place(bracket));
     const ToneSettings settings = find_tone(bracket, merged, range, tuning, methods.tone);
     if (plain) {
         if (alone) take_brighter_alone(bright, fused);
