@@ -75,14 +75,15 @@ void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weig
     });
 }
 
-// What a cell of the brighter exposure stands for, where its white is 1 and that of the darker one `white`. When it has
-// to show alone what it clips, that is at least as bright as there; a lamp that was elsewhere in the darker one is
-// white. As it is, such a lamp would be gray.
+// What a cell of the brighter exposure stands for, where its white is 1 and that of the darker one `white`. What it
+// clips is at least as bright as there. When it has to show a lamp alone that was elsewhere in the darker one, that is
+// white. As they are, lights that move, and the rims of others, would be gray.
 BayerCell unclipped(BayerCell bright, BayerCell dark, float share, float white) {
     const float clipped = std::clamp(-10 * highest(-bright) - 8.5f, 0.0f, 1.0f);
     const float alone = std::clamp(4 * share - 2, 0.0f, 1.0f);
     const float gone = std::clamp(2 - 2 * highest(dark), 0.0f, 1.0f);
-    return bright + clipped * alone * (most(dark, bright) + gone * (white - most(dark, bright)) - bright);
+    const BayerCell light = most(dark, bright);
+    return bright + clipped * (light + alone * gone * (white - light) - bright);
 }
 
 template <class T>
