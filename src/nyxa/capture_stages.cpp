@@ -13,6 +13,7 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/demosaiced/luma_fusion.h"
 #include "nyxa/denoise/blue_lights.h"
+#include "nyxa/denoise/soft_calming.h"
 #include "raw/lens_shading.h"
 #include "registration/block_warp.h"
 #include "vanto/raw_sharpen.h"
@@ -130,7 +131,9 @@ void CaptureRun::move_darker() {
     for (std::size_t i = 1; i + 1 < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
     // The denoiser has had only the exposure next to the reference.
     const bool several = bracket_->exposures.size() > 2;
-    if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)) calm_darkest(set_.frames[0], set_.tuning);
+    const bool softly = set_.tuning.methods.calming == Method::kPlain;
+    if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several))
+        softly ? calm_softly(set_.frames[0], set_.tuning) : calm_darkest(set_.frames[0], set_.tuning);
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
     const bool by_blocks = set_.tuning.methods.warp == Method::kPlain;
     moved_ = raw_warp(set_.frames, bracket_->exposures, spares, by_blocks ? warp_rawimage_by_grid : resample_rawimage);
@@ -180,7 +183,7 @@ FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
     cv::Mat picture = output_samples();
     if (set_.tuning.methods.demosaiced) return demosaic_g_hdr(*bracket_, moved_, shown, set_.tuning, picture);
     if (set_.tuning.one_exposure != 0) {
-        brighten_alone(*bracket_, shown, set_.tuning, picture);
+        brighten_alone(*bracket_, shown, set_.tuning, set_.tuning.methods.tone, picture);
         return FusionResult::kFused;
     }
     cv::Mat work = spare_mat();

@@ -13,6 +13,7 @@
 #include "nyxa/deghost/red_area.h"
 #include "nyxa/denoise/blue_lights.h"
 #include "nyxa/denoise/purple_fringe.h"
+#include "nyxa/denoise/soft_calming.h"
 #include "nyxa/tuning/mode_choices.h"
 #include "raw/frame_of.h"
 
@@ -29,6 +30,27 @@ cv::Mat mask_with(cv::Size size, std::initializer_list<cv::Rect> boxes) {
 }
 
 } // namespace
+
+// The maps give bright things that moved to the exposure below the reference, unless they cover too much and no
+// portrait says that there are people; and the portrait to the reference.
+TEST(HighlightWeights, SettleGhosts) {
+    constexpr int kSide = 160;
+    const auto weights = [&](int bright_rows, bool portrait) {
+        const cv::Size size(kSide, kSide);
+        const cv::Mat gray(size, CV_8UC1, cv::Scalar(100));
+        std::vector<AlignedExposure> exposures(3);
+        for (AlignedExposure& exposure : exposures) exposure.gray = exposure.brightest = exposure.matched = gray;
+        GhostMasks masks = {cv::Mat(size, CV_8UC1, cv::Scalar(255)), mask_with(size, {{0, 0, kSide, bright_rows}})};
+        const cv::Mat people = portrait ? mask_with(size, {{0, 0, kSide, 40}}) : cv::Mat();
+        const auto maps = calc_hl_ghost_area(exposures, cv::Mat(size, CV_16UC1, cv::Scalar(1600)), masks, people);
+        return std::array{maps[1].at<std::uint8_t>(20, 80), maps[1].at<std::uint8_t>(58, 80),
+                          maps[2].at<std::uint8_t>(20, 80), maps[2].at<std::uint8_t>(145, 80)};
+    };
+    using Four = std::array<std::uint8_t, 4>;
+    EXPECT_EQ(weights(70, false), (Four{128, 128, 0, 128})); // 11200 pixels
+    EXPECT_EQ(weights(71, false), (Four{0, 0, 128, 128}));
+    EXPECT_EQ(weights(71, true), (Four{0, 128, 128, 128}));
+}
 
 TEST(Masks, GrowAndShrinkByCrosses) {
     cv::Mat mask = mask_with({20, 20}, {{10, 10, 1, 1}});
@@ -139,11 +161,11 @@ TEST_F(ExposureWeights, WhatMovedComesFromOneExposure) {
 TEST_F(ExposureWeights, ClippedPlacesComeFromDarkerExposuresUnlessPeopleStandThere) {
     using Weights = std::array<int, 3>;
     for (const int brightest : {229, 230}) {
-        exposures_[2].brightest = brightest;
+        exposures_[2].brightest = cv::Mat(kSide, kSide, CV_8UC1, cv::Scalar(brightest));
         EXPECT_EQ(find({nothing_, nothing_}), (Weights{255, 128, brightest < 230 ? 128 : 0}));
         EXPECT_EQ(find({nothing_, nothing_}, inside_), (Weights{0, 0, 128}));
     }
-    exposures_[2].brightest = 100;
+    exposures_[2].brightest = exposures_[2].gray;
     const struct { int green, weight; } cases[] = {{2048, 128}, {2111, 128}, {2112, 127}, {4095, 97}};
     for (const auto& c : cases) EXPECT_EQ(find({nothing_, nothing_}, {}, c.green)[2], c.weight) << c.green;
 }
@@ -244,6 +266,26 @@ TEST(BlueLights, AreCalmedInDarkerExposuresWhereTheTuningAsksForIt) {
         calm_blue_lights(frames, exposures, tuning);
         for (int i = 0; i < 3; ++i)
             EXPECT_EQ(cv::norm(samples[i], before, cv::NORM_INF) != 0, c.changes[i]) << c.calm << c.warm << i;
+    }
+}
+
+// A bright cell loses the limits of four levels: 159 at threshold 1, each rounded down.
+TEST(SoftCalming, TheThresholdRisesWithTheGain) {
+    const struct {
+        float gain, mode_threshold;
+        int demosaiced, lost;
+    } cases[] = {{0.1f, 1, 0, 64},     {6, 1, 0, 159},   {100, 1, 0, 639}, {6, 1.75f, 0, 318},
+                 {100, 1.75f, 0, 960}, {0.1f, 1, 1, 39}, {10, 1, 1, 318},  {100, 1, 1, 639}};
+    for (const auto& c : cases) {
+        cv::Mat samples(144, 144, CV_16UC1, cv::Scalar(1000));
+        samples.at<std::uint16_t>(72, 72) = 9000;
+        _tag_RAWImage frame = frame_of(samples);
+        frame.totalGain = c.gain;
+        effect_param tuning;
+        tuning.wavelet_threshold = c.mode_threshold;
+        tuning.demosaic_mode = c.demosaiced;
+        calm_softly(frame, tuning);
+        EXPECT_EQ(samples.at<std::uint16_t>(72, 72), 9000 - c.lost) << c.gain << ' ' << c.demosaiced;
     }
 }
 

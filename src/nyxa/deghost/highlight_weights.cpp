@@ -42,6 +42,16 @@ void give_all_to(std::vector<cv::Mat>& weights, std::size_t exposure, const cv::
     for (std::size_t i = 0; i < weights.size(); ++i) weights[i].setTo(i == exposure ? 255 : 0, where);
 }
 
+// Where the reference is white, and the exposure below it dark: a lamp that the search for ghosts has missed.
+cv::Mat lost_lights(const std::vector<AlignedExposure>& exposures) {
+    constexpr int kDark = 140;
+    const AlignedExposure &reference = exposures.back(), &darker = exposures[exposures.size() - 2];
+    cv::Mat lost = (reference.gray >= kClipped) & (darker.matched < kDark);
+    erode_mask_cross(lost, kRim);
+    dilate_mask_cross(lost, 3 * kRim);
+    return lost;
+}
+
 // What moved comes from one exposure alone, which shows it once and whole: from the reference or, where that is near
 // clipping, from the next darker one. Windows that this one clips, too, come from the one below: half of a sky would be
 // white. People come from the reference wherever they are.
@@ -53,7 +63,7 @@ void settle_ghosts(const std::vector<AlignedExposure>& exposures, const GhostMas
     const cv::Mat bright = (masks.bright_ghosts != 0) & (masks.ghosts != 0);
     const int area = cv::countNonZero(bright);
     if (portrait.empty()) PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", area);
-    give_all_to(weights, reference, masks.ghosts != 0);
+    give_all_to(weights, reference, (masks.ghosts != 0) | lost_lights(exposures));
     if (!portrait.empty() || area <= kMostBright) {
         give_all_to(weights, reference - 1, bright);
         const cv::Mat clipped = bright & (exposures[reference - 1].brightest >= kClipped);

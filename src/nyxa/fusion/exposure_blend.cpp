@@ -69,17 +69,22 @@ template <class T> void blend(const Exposure& darker, const Exposure& brighter, 
     });
 }
 
-// How much a cell of the brighter exposure gains when it has to show a light alone that it clips: `whole` makes it
-// white on the common scale, or lamps that move would be gray. `share` is its weight, `lowest` its lowest sample.
-float lift_clipped(float share, float lowest, float whole) {
-    return 1 + (whole - 1) * std::clamp(10 * lowest - 8.5f, 0.0f, 1.0f) * std::clamp(4 * share - 2, 0.0f, 1.0f);
+// What a cell of the brighter exposure stands for, where its white is 1 and that of the darker one `white`. What it
+// clips is at least as bright as there. When it has to show a lamp alone that was elsewhere in the darker one, that is
+// white. As they are, lights that move, and the rims of others, would be gray.
+BayerCell unclipped(BayerCell bright, BayerCell dark, float share, float white) {
+    const float clipped = std::clamp(-10 * highest(-bright) - 8.5f, 0.0f, 1.0f);
+    const float alone = std::clamp(4 * share - 2, 0.0f, 1.0f);
+    const float gone = std::clamp(2 - 2 * highest(dark), 0.0f, 1.0f);
+    const BayerCell light = most(dark, bright);
+    return bright + clipped * (light + alone * gone * (white - light) - bright);
 }
 
 template <class T>
 void weigh(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
     constexpr float kWhole = 128;
-    const CellView dark(darker, 1), bright(brighter, 1);
     const float white = brighter.gain * static_cast<float>(white_level(brighter.bits));
+    const CellView dark(darker, white), bright(brighter, white);
     const float whole = darker.gain * static_cast<float>(white_level(darker.bits)) / white;
     const EnlargedPlane<std::uint8_t> shares(weights, mixed.cols, mixed.rows);
     parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
@@ -89,8 +94,7 @@ void weigh(const Exposure& darker, const Exposure& brighter, const cv::Mat& weig
             for (int x = 0; x < mixed.cols; x += 2) {
                 const float share = weight[static_cast<std::size_t>(x)] / kWhole;
                 const BayerCell p = dark.at(x, y), r = bright.at(x, y);
-                const BayerCell shown = r * lift_clipped(share, -highest(-r) / white, whole);
-                write_cell<T>(p + share * (shown - p), x, y, mixed);
+                write_cell<T>(white * (p + share * (unclipped(r, p, share, whole) - p)), x, y, mixed);
             }
         }
     });
