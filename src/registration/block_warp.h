@@ -1,5 +1,5 @@
-// Warps a Bayer frame by whole cells, block by block: no sample is made up between two others, so that noise keeps its
-// grain. What lies between two cells is up to one sample beside its place.
+// Warps a Bayer frame block by block, each by whole cells: what lies between two cells is up to one sample beside its
+// place.
 #pragma once
 
 #include <opencv2/core.hpp>
