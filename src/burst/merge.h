@@ -4,12 +4,14 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include <opencv2/core.hpp>
 
 #include "base/view.h"
 #include "burst/patch_weights.h"
+#include "registration/corner_motion.h"
 
 namespace nyxe::burst {
 
@@ -23,15 +25,32 @@ enum class BlendDomain {
     kFrequencies, // one weight for each frequency of a patch: fine detail and noise are told apart
 };
 
+// By which numbers the plain method of a merge weighs patches.
+struct PlainRules {
+    CornerUser corners;     // whose numbers find the camera's motion
+    int luminance_white;    // the largest luminance
+    NoiseModel luminance;   // in which `noise` of the settings is for luminance up to 1023
+    int least;              // what is darker counts as this
+    float corner_noise = 0; // how much more noise the picture's corners have
+    float corner_trust = 0; // how much more their patches weigh
+    float dark = 0;         // luminance up to which the camera's motion may take the place of the one found,
+    float slack = 1;        // which may fit this many times better
+    float slack_slope = 0;  // less this for each step of luminance
+};
+
+enum class Stage { kCamera, kMatch, kWeights, kBlend };
+
 struct Settings {
     NoiseModel noise;
     int tile_size = 64; // of the coarse search: 16, 32 or 64 cells
     BlendDomain domain = BlendDomain::kPixels;
-    std::function<bool()> cancelled; // polled between the stages; may be empty
-    std::function<bool()> late{};    // frames whose turn comes once it says yes are left out; may be empty
+    std::function<bool(Stage)> ended{}; // told of each stage; its no ends the merge before the weights are found
+    std::function<bool()> late{};       // frames whose turn comes once it says yes are left out; may be empty
+    std::optional<PlainRules> plain{};  // the plain method is taken, by these rules
+    int darkest = 0;                    // of the merged samples
 };
 
-// Returns false when cancelled; the first frame is unchanged then. All frames have the same size, a multiple of 16.
+// Returns false when ended early; the first frame is unchanged then. All frames have the same size, a multiple of 16.
 bool merge(const std::vector<Frame>& frames, const Settings& settings);
 
 } // namespace nyxe::burst

@@ -15,6 +15,8 @@ namespace {
 md record_of(sim::SimulatedCapture& capture, std::vector<_tag_RAWImage>& frames) {
     frames = capture.records();
     md record;
+    record.stepmask = kLumfaMerge;
+    record.idxref = 0;
     record.count = static_cast<std::int32_t>(frames.size());
     for (std::size_t i = 0; i < frames.size(); ++i) record.input[i] = capture.descriptor(static_cast<int>(i));
     for (std::size_t i = 0; i < 4; ++i) record.blacklevel[i] = static_cast<std::int32_t>(frames[0].black_level[i]);
@@ -116,14 +118,16 @@ TEST(Lumfa, DigitalGainStaysInTheResult) {
 // Each colour has gains of its own, and red's double from left to right.
 TEST(Lumfa, LensShadingBrightensEachColourByItsPlace) {
     constexpr int kWidth = 640, kHeight = 528, kCols = 17, kRows = 13;
-    _tag_KEL_LenshadingTable table;
-    table.enable_lsc = 1;
-    table.lsc_w = kCols;
-    table.lsc_h = kRows;
-    for (int channel = 0; channel < 4; ++channel)
-        for (int i = 0; i < kCols * kRows; ++i)
-            table.table[channel][i] = channel == kRed ? 1 + static_cast<float>(i % kCols) / (kCols - 1)
-                                                      : 1 + 0.25f * static_cast<float>(channel);
+    std::array<std::array<float, kCols * kRows>, 4> gains;
+    OvlxImage table = {0, kCols, kRows, {}, {}};
+    for (int channel = 0; channel < 4; ++channel) {
+        std::array<float, kCols* kRows>& plane = gains[static_cast<std::size_t>(channel)];
+        for (std::size_t i = 0; i < plane.size(); ++i)
+            plane[i] = channel == kRed ? 1 + static_cast<float>(i % kCols) / (kCols - 1)
+                                       : 1 + 0.25f * static_cast<float>(channel);
+        table.planes[channel] = reinterpret_cast<std::uint8_t*>(plane.data());
+        table.pitches[channel] = kCols * static_cast<int>(sizeof(float));
+    }
     for (const int bayer : {ZBP_RGGB, ZBP_GRBG, ZBP_GBRG, ZBP_BGGR}) {
         sim::CaptureSettings settings = sim::burst(1);
         settings.bayer = bayer;
@@ -132,7 +136,7 @@ TEST(Lumfa, LensShadingBrightensEachColourByItsPlace) {
         std::vector<_tag_RAWImage> frames;
         md record = record_of(work, frames);
         record.stepmask = kLumfaMerge | kLumfaLensShading;
-        record.lsctable = &table;
+        record.lsctable = table;
         record.wbbgr = {1, 1, 1};
         ASSERT_EQ(lumfa_run(record), KEL_NYXE_OK);
         const std::array<int, 4> channels = bayer_channels(bayer);
@@ -140,8 +144,8 @@ TEST(Lumfa, LensShadingBrightensEachColourByItsPlace) {
         for (int y = record.croprect.top; y < record.croprect.bottom; ++y)
             for (int x = record.croprect.left; x < record.croprect.right; ++x) {
                 const int channel = channels[static_cast<std::size_t>(y % 2 * 2 + x % 2)];
-                const double gain =
-                    channel == kRed ? 1 + static_cast<double>(x / 2) / (kWidth / 2 - 1) : table.table[channel][0];
+                const double gain = channel == kRed ? 1 + static_cast<double>(x / 2) / (kWidth / 2 - 1)
+                                                    : gains[static_cast<std::size_t>(channel)][0];
                 const int black = record.blacklevel[0];
                 const double expected = std::clamp(
                     black + gain * (before[static_cast<std::size_t>(y) * kWidth + x] - black), 1.0 * black, 16383.0);
