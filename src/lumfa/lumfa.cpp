@@ -1,9 +1,11 @@
 #include "lumfa/lumfa.h"
 
+#include <atomic>
 #include <cerrno>
 
 #include "base/guard.h"
 #include "base/legal_notice.h"
+#include "base/thread_limit.h"
 #include "lumfa/check.h"
 #include "lumfa/report.h"
 #include "lumfa/run.h"
@@ -13,6 +15,8 @@ namespace nyxe {
 using namespace lumfa;
 
 namespace {
+
+std::atomic<int> g_threads = -1;
 
 // Some cameras report too little gain in the dark.
 void correct_gains(md& record) {
@@ -50,6 +54,7 @@ int lumfa_run(md& record) {
     tell_gain(record);
     times.end("lumfa camera");
     return guarded([&] {
+        const ThreadLimit limit(g_threads);
         Run(record, times)();
         return KEL_NYXE_OK;
     });
@@ -59,6 +64,8 @@ int lumfa_release(md& record) {
     record.workspace.reset();
     return KEL_NYXE_OK;
 }
+
+void lumfa_set_threads(std::int32_t threads) { g_threads = threads; }
 
 ModuleVersionInfo lumfa_version() {
     return {1, 0, 125235020, 33, "Telvane_LUMFA_1.0.125235020.33", "Feb 23 2021, 10:43:52", kLegalNotice};
