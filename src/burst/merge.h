@@ -11,7 +11,7 @@
 
 #include "base/view.h"
 #include "burst/patch_weights.h"
-#include "registration/corner_motion.h"
+#include "burst/plain_rules.h"
 
 namespace nyxe::burst {
 
@@ -23,19 +23,6 @@ struct Frame {
 enum class BlendDomain {
     kPixels,      // one weight a patch
     kFrequencies, // one weight for each frequency of a patch: fine detail and noise are told apart
-};
-
-// By which numbers the plain method of a merge weighs patches.
-struct PlainRules {
-    CornerUser corners;     // whose numbers find the camera's motion
-    int luminance_white;    // the largest luminance
-    NoiseModel luminance;   // in which `noise` of the settings is for luminance up to 1023
-    int least;              // what is darker counts as this
-    float corner_noise = 0; // how much more noise the picture's corners have
-    float corner_trust = 0; // how much more their patches weigh
-    float dark = 0;         // luminance up to which the camera's motion may take the place of the one found,
-    float slack = 1;        // which may fit this many times better
-    float slack_slope = 0;  // less this for each step of luminance
 };
 
 enum class Stage { kCamera, kMatch, kWeights, kBlend };

@@ -74,21 +74,6 @@ std::vector<Frame> MF_Impl::normalise() const {
     return frames;
 }
 
-PlainRules MF_Impl::plain_rules(const NoiseModel& noise) const {
-    constexpr std::uint32_t kDark = 420; // lux index from which more of the picture counts as dark
-    constexpr int kLuminanceWhite = 1023;
-    const std::uint32_t lux = frames_[0].luxIndex;
-    const float dark = 0.05f + (lux >= kDark ? static_cast<float>(lux - kDark) / 1000 : 0);
-    return {.corners = CornerUser::kMf,
-            .luminance_white = kLuminanceWhite,
-            .luminance = noise,
-            .least = 1,
-            .corner_trust = 1,
-            .dark = dark * kLuminanceWhite,
-            .slack = dark + 1.3f,
-            .slack_slope = dark / kLuminanceWhite};
-}
-
 bool MF_Impl::cancelled() const {
     logPrint(kInfo, "mf_callback in");
     if (!settings_.cancelled || !settings_.cancelled()) return false;
@@ -110,7 +95,7 @@ int MF_Impl::run() {
         if (stage == Stage::kCamera) logPrint(kInfo, "get_homo_matrix end");
         return (stage != Stage::kCamera && stage != Stage::kMatch) || !cancelled();
     };
-    if (settings_.method == Method::kPlain) settings.plain = plain_rules(settings.noise);
+    if (settings_.method == Method::kPlain) settings.plain = mf_rules(settings.noise, frames_[0].luxIndex);
     logPrint(kInfo, "get_homo_matrix run");
     if (!merge(frames, settings)) return KEL_NYXE_ERR_CANCELLED;
     // What whole blocks do not cover is left as the first frame alone shows it.

@@ -38,7 +38,6 @@ public:
 private:
     bool usable() const;
     std::vector<burst::Frame> normalise() const;
-    burst::PlainRules plain_rules(const burst::NoiseModel& noise) const;
     bool cancelled() const;
 
     std::vector<_tag_RAWImage> frames_;

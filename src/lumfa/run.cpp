@@ -139,24 +139,12 @@ void Run::merge(const std::vector<burst::Frame>& frames, StepTimes& parts) const
         return true;
     };
     if (plain_) {
-        settings.plain = plain_rules(settings.noise);
+        settings.plain = burst::lumfa_rules(settings.noise, (1 << luminance_bits()) - 1, record_.bdlarge);
         settings.darkest = -static_cast<int>(kWhite); // so that averages of the darkest noise don't lift the shadows
     }
     burst::merge(frames, settings);
     parts.end("summary"); // and the last are parts of the fusion
     parts.end("normalize");
-}
-
-burst::PlainRules Run::plain_rules(const burst::NoiseModel& noise) const {
-    const int white = (1 << luminance_bits()) - 1;
-    const float scale = static_cast<float>(white) / 1023, square = scale * scale;
-    return {.corners = CornerUser::kLumfa,
-            .luminance_white = white,
-            .luminance = {noise.slope * square, noise.offset * square},
-            .least = 0,
-            .corner_noise = record_.bdlarge,
-            .dark = static_cast<float>(white) * 0.02f,
-            .slack = 1.5f};
 }
 
 void Run::denoise(View<std::int16_t> merged) {

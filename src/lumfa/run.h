@@ -22,7 +22,6 @@ private:
     View<std::int16_t> implement();
     std::vector<burst::Frame> normalise() const;
     void merge(const std::vector<burst::Frame>& frames, StepTimes& parts) const;
-    burst::PlainRules plain_rules(const burst::NoiseModel& noise) const;
     int luminance_bits() const;
     void denoise(View<std::int16_t> merged);
     void write_back(View<const std::int16_t> merged, View<std::uint16_t> out) const;
