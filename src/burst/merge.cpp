@@ -88,18 +88,16 @@ bool merge(const std::vector<Frame>& frames, const Settings& settings) {
     std::vector<Candidate> candidates = match_frames(frames, camera, settings);
     if (!goes_on(Stage::kMatch)) return false;
     const bool by_colour = settings.domain == BlendDomain::kPixels;
+    const bool merged = !settings.plain && merge_blurred(reference, candidates);
     if (settings.plain) {
         weigh_plainly(frames[0], settings.noise, *settings.plain, by_colour, candidates);
-    } else {
-        if (merge_blurred(reference, candidates)) return true;
+    } else if (!merged) {
         weigh_by_luminance(frames[0].luminance, settings.noise, candidates);
         if (by_colour) weigh_by_colour(reference, settings.noise, candidates);
     }
     goes_on(Stage::kWeights);
-    if (by_colour)
-        blend_patches(reference, candidates, settings.darkest);
-    else
-        blend_frequencies(reference, settings.noise, candidates, settings.darkest);
+    if (!merged && by_colour) blend_patches(reference, candidates, settings.darkest);
+    if (!merged && !by_colour) blend_frequencies(reference, settings.noise, candidates, settings.darkest);
     goes_on(Stage::kBlend);
     return true;
 }
