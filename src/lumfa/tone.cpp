@@ -13,6 +13,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/convert.h"
+#include "base/display_curve.h"
 #include "base/mat.h"
 #include "base/parallel.h"
 #include "raw/pair_fusion.h"
@@ -38,8 +39,7 @@ template <class Function> Curve make_curve(Function&& function) {
 }
 
 const Curve& to_display() {
-    static const Curve curve =
-        make_curve([](double x) { return x < 0.018 ? 4.513774668618915 * x : 1.099 * std::pow(x, 0.45) - 0.099; });
+    static const Curve curve = make_curve(display_curve);
     return curve;
 }
 
