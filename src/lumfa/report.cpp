@@ -70,4 +70,8 @@ void tell_reference(const md& record) {
     if (asked(record) && record.idxref != 0) printf("%-40sidxref = %d\n", kWithin, record.idxref);
 }
 
+void tell_brightening(const md& record, double gain) {
+    if (asked(record)) printf("%-40sdgain = %f\n", kWithin, gain);
+}
+
 } // namespace nyxe::lumfa

@@ -25,5 +25,6 @@ void tell_record(const md& record);
 void tell_gain(const md& record);
 void tell_crop(const md& record);
 void tell_reference(const md& record);
+void tell_brightening(const md& record, double gain);
 
 } // namespace nyxe::lumfa

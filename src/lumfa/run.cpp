@@ -82,7 +82,7 @@ void Run::operator()() {
     times_.end("lens shading");
     denoise(merged);
     times_.end("ai denoise");
-    if ((record_.stepmask & kLumfaTone) != 0) lumfa_tone(merged);
+    if ((record_.stepmask & kLumfaTone) != 0) lumfa_tone(merged, record_);
     times_.end("tone mapping");
     write_back(merged, cropped(0));
     times_.end("clip");

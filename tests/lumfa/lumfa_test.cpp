@@ -210,6 +210,17 @@ TEST(Lumfa, TellsItsRecordAndItsTimesWhenAsked) {
     ASSERT_EQ(times.size(), 6u + 9);
     EXPECT_TRUE(times[9].starts_with("│ ├─8 ")) << times[9];
     EXPECT_TRUE(times[14].starts_with("├─5 ") && times[14].ends_with(" clip\n")) << times[14];
+
+    record.stepmask |= kLumfaTone;
+    EXPECT_NE(lines(kLumfaTellRecord).back().find("dgain = "), std::string::npos);
+    const std::vector<std::string> toned = lines(kLumfaTellTimes);
+    ASSERT_EQ(toned.size(), times.size() + 5);
+    constexpr const char* kSteps[] = {"autogain", "exposure", "fusion", "compress", "scale"};
+    for (std::size_t i = 0; i < 5; ++i) {
+        const std::string& line = toned[13 + i];
+        EXPECT_TRUE(line.starts_with("│ ├─" + std::to_string(i) + ' ')) << line;
+        EXPECT_TRUE(line.ends_with(std::string(" ") + kSteps[i] + '\n')) << line;
+    }
     EXPECT_TRUE(lines(0).empty());
 }
 
