@@ -117,6 +117,7 @@ TEST(Convolution3D, AgreesInEveryOrder) {
             const bool transformed = order == kTransformedBlocks3D;
             if (transformed) {
                 byte_stored.type = kU16;
+                byte_stored.zero_point = 0; // nobody has to say it: the numbers stand without
                 const auto words = transform_weights(shape, byte_weights.data.data(), kWeightZero);
                 quantised.constant(Values<std::uint16_t>({std::uint32_t(words.size())}, {words.begin(), words.end()}),
                                    byte_stored);

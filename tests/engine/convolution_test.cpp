@@ -211,6 +211,7 @@ TEST(CachedConvolution, AgreesWithPlainWeights) {
                 layer.constant(byte_weights, form);
             } else if (form.layout = c.order; c.order == kTransformedBlocks) {
                 const auto words = transform_weights(shape, byte_weights.data.data(), kWeightZero);
+                form.zero_point = 0; // nobody has to say it: the numbers stand without
                 layer.constant(Values<std::uint16_t>({std::uint32_t(words.size())}, {words.begin(), words.end()}),
                                form);
             } else {

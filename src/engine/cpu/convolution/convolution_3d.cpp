@@ -62,9 +62,10 @@ bool is_transformed(const LayerCall& call) {
     return call.constants() > 0 && call.constant(kWeights).layout == kTransformedBlocks3D;
 }
 
-// The weights in the order that their layout names. 0, or a code.
+// The weights in the order that their layout names, and the zero point of bytes. 0, or a code.
 template <class T>
-std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::byte* scratch, WeightRows<T>& weights) {
+std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::byte* scratch, WeightRows<T>& weights,
+                           std::int32_t& zero) {
     const auto& conv = call.layer<KelN_Conv3DLayer>();
     const KelN_Tensor& source = call.constant(kWeights);
     const std::uint64_t kernel = kernel_values(sweep);
@@ -78,6 +79,7 @@ std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::by
                conv.dilation_w == 1;
     };
     std::uint64_t count = 0;
+    zero = source.zero_point & 255;
     switch (source.layout) {
     case kPlainOrder3D:
         if (!is_cube(3, 1)) return KELN_FAIL(kNetInvalid, "Don't have match implement in SLIDEW");
@@ -101,8 +103,12 @@ std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::by
             call.packed_data<Stored>(kWeights, 64 * blocks * static_cast<std::uint64_t>(sweep.channels));
         if (stored == nullptr) return kNetInvalid;
         auto* plain = reinterpret_cast<T*>(scratch);
-        restore_kernels({3, sweep.channels, sweep.channels, sweep.out_channels}, stored, source.zero_point & 255,
-                        plain);
+        const TransformedKernels shape{3, sweep.channels, sweep.channels, sweep.out_channels};
+        if constexpr (sizeof(T) == 1) {
+            if (!restore_kernels(shape, stored, plain, zero)) return kNetInvalid;
+        } else {
+            restore_kernels(shape, stored, plain);
+        }
         weights = {plain, 0, 0, step};
         return kNetOk;
     }
@@ -151,7 +157,9 @@ std::uint32_t run_floats(const OperatorCall& call) {
     FloatSweep sweep{};
     if (!describe_3d(call, sweep) || call.constants() == 0) return kNetInvalid;
     std::byte* const more = call.scratch + sums_scratch(call, sweep);
-    if (const std::uint32_t result = find_weights(call, sweep, more, sweep.weights); result != kNetOk) return result;
+    std::int32_t weight_zero;
+    if (const std::uint32_t result = find_weights(call, sweep, more, sweep.weights, weight_zero); result != kNetOk)
+        return result;
     if (conv.has_bias != 0) sweep.bias = call.constant_data<float>(kBias, call.output().shape[kC]);
     if (conv.has_bias != 0 && sweep.bias == nullptr) return kNetInvalid;
     // An activation that there is not counts as none.
@@ -167,11 +175,12 @@ std::uint32_t run_bytes(const OperatorCall& call) {
     ByteSweep sweep{};
     if (!describe_3d(call, sweep) || call.constants() == 0 || conv.shift > 63) return kNetInvalid;
     std::byte* const more = call.scratch + sums_scratch(call, sweep);
-    if (const std::uint32_t result = find_weights(call, sweep, more, sweep.weights); result != kNetOk) return result;
+    std::int32_t weight_zero;
+    if (const std::uint32_t result = find_weights(call, sweep, more, sweep.weights, weight_zero); result != kNetOk)
+        return result;
     if (conv.has_bias != 0) sweep.bias = call.constant_data<std::int32_t>(kBias, call.output().shape[kC]);
     if (conv.has_bias != 0 && sweep.bias == nullptr) return kNetInvalid;
     const std::uint32_t shift = conv.shift;
-    const std::int32_t weight_zero = call.constant(kWeights).zero_point & 255;
     sweep.out_scale = {&conv.multiplier, &shift, &weight_zero, false,
                        static_cast<std::uint8_t>(call.output().zero_point)};
     sweep.border_value = reinterpret_cast<const std::uint8_t&>(conv.border_value);
