@@ -20,6 +20,7 @@ bool works_in_place(const OperatorCall& call) { return call.input().bound == cal
 // output is written over is put aside.
 template <class Body> std::uint32_t rearrange(const OperatorCall& call, const Body& body) {
     if (call.input().type != call.output().type) return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
+    copy_gaps(call.output(), call.input());
     const std::uint32_t code = with_element_of(call.output(), [&](auto element) -> std::uint32_t {
         using T = decltype(element);
         In<T> in = grid<const T>(call.input());
@@ -88,8 +89,22 @@ AxisOrder order_of_fields(const std::uint32_t* fields) {
     return order;
 }
 
+// What a permutation of `count` axes does: those that it does not name follow, unless it makes no sense.
+std::array<std::uint32_t, 4> permuted_axes(const std::uint32_t* order, std::uint32_t count) {
+    constexpr std::array<std::uint32_t, 4> kStay = {kN, kC, kH, kW};
+    if (count == 2 && order[1] == kW) return {kN, kW, kC, kH};
+    if (count == 2 && order[1] == kH) return {kN, kH, kC, kW};
+    if (count != 3 && count != 4) return kStay;
+    const std::uint32_t first = order[1], second = order[2];
+    const bool makes_sense = first != second && first - 1 < 3 && second - 1 < 3;
+    return makes_sense ? std::array<std::uint32_t, 4>{kN, first, second, kC + kH + kW - first - second} : kStay;
+}
+
 std::uint32_t mf_KelN_Permute_OpEnv_Run(const OperatorCall& call) {
-    const AxisOrder order = order_of_fields(call.layer<KelN_PermuteLayer>().order);
+    const auto& layer = call.layer<KelN_PermuteLayer>();
+    if (layer.order_count - 1 < 4 && layer.order[0] != kN)
+        return KELN_FAIL(kNetUnsupported, "Error: Permute with N not supported.");
+    const AxisOrder order = order_of_fields(permuted_axes(layer.order, layer.order_count).data());
     return rearrange(call, [&]<class T>(const Grid<T>& out, const In<T>& in) { return reorder(out, in, order); });
 }
 

@@ -121,6 +121,7 @@ std::uint32_t mf_KelN_Slice_OpEnv_Run(const OperatorCall& call) {
             const auto out = grid<T>(call.output(i));
             if (!fits_beside(out.extent, in.extent, axis) || start + out.extent[axis] > in.extent[axis])
                 return KELN_FAIL(kNetInvalid, "Error: mf_KelN_Slice_C_FL.");
+            copy_gaps(call.output(i), call.input());
             move_elements(out, in.part(axis, start, out.extent[axis]));
             start += out.extent[axis];
         }

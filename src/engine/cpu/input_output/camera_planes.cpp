@@ -1,5 +1,6 @@
 #include "engine/cpu/input_output/camera_planes.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "engine/core/catalogue.h"
@@ -33,6 +34,22 @@ std::uint32_t check(const KelN_IOLayer& io, const KelN_Tensor& tensor) {
     return kNetOk;
 }
 
+// Whether the tensor holds what the input layer wrote. Layers that pass a picture on leave it as it lies.
+bool is_as_read(KelN_Net& net, const KelN_Tensor& tensor) {
+    const KelN_Tensor* at = &tensor;
+    while (at->producer != 0) {
+        const LayerCall maker{net, at->producer};
+        if (const KelN_LayerClass* record = find_layer_class(maker);
+            record == nullptr || record->type == KelN_OpType::Input)
+            return true;
+        if (maker.inputs() == 0) return false;
+        const KelN_Tensor& from = maker.input();
+        if (from.type != at->type || !std::equal(from.shape, from.shape + 5, at->shape)) return false;
+        at = &from;
+    }
+    return true;
+}
+
 template <bool ToTensor> void copy_plane(const CameraRows& plane, std::uint8_t* host, std::uint8_t* tensor, bool swap) {
     for (std::uint64_t y = 0; y < plane.rows; ++y) {
         std::uint8_t* outside = host + plane.host + y * plane.host_row;
@@ -63,10 +80,7 @@ template <bool ToTensor> void copy(const CameraPicture& picture, const KelN_IOLa
 
 ChromaPlanes chroma_planes(KelN_Net& net, const KelN_Tensor& tensor) {
     const TensorStrides distance = strides(tensor);
-    const KelN_LayerClass* producer =
-        tensor.producer != 0 ? find_layer_class(LayerCall{net, tensor.producer}) : nullptr;
-    const bool packed = producer == nullptr || producer->type == KelN_OpType::Input;
-    const std::uint64_t row = packed ? distance.row / 2 : distance.row;
+    const std::uint64_t row = is_as_read(net, tensor) ? distance.row / 2 : distance.row;
     return {row, row * (tensor.shape[kH] / 2)};
 }
 
