@@ -24,7 +24,7 @@ template <class Out> std::uint32_t find_places(const OperatorCall& call, GridAxi
             for (std::ptrdiff_t i = 0; i < places.count; ++i) {
                 const float value = from[k * along + i * places.in_step];
                 place[i] = value > most[i] ? static_cast<std::int32_t>(k) : place[i];
-                most[i] = kLarger(most[i], value);
+                most[i] = value > most[i] ? value : most[i];
             }
         for (std::ptrdiff_t i = 0; i < places.count; ++i) to[i * places.out_step] = static_cast<Out>(place[i]);
     });
