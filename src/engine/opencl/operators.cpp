@@ -85,6 +85,12 @@ std::uint32_t check_memory(const OperatorCall& call) {
     return kNetOk;
 }
 
+// An input that is larger than the model allows is the caller's mistake.
+std::uint32_t check_input(const OperatorCall& call) {
+    const std::uint32_t result = check_memory(call);
+    return result == kNetTooSmall ? std::uint32_t{kNetInvalid} : result;
+}
+
 using gpu::Run;
 constexpr KelN_OpEnvClass row(std::uint32_t id, Run* create, Run* run) {
     return {.id = id, .object_size = kRecord, .create = create, .setup = check_memory, .run = run};
@@ -107,7 +113,11 @@ constexpr KelN_OpEnvClass sharing(KelN_OpEnvClass one) {
 // clang-format off
 constexpr KelN_OpEnvClass kOperators[] = {
     row(123, prepare_convolution<KelN_ConvLayer>, gpu::run_convolution),
-    row(124, prepare<"conversion">, gpu::run_input),
+    {.id = 124,
+     .object_size = kRecord,
+     .create = prepare<"conversion">,
+     .setup = check_input,
+     .run = gpu::run_input},
     row(125, prepare<"conversion">, gpu::run_output),
     row(126, prepare_pooling, gpu::run_pooling),
     row(127, prepare<"product", "conversion">, gpu::run_inner_product),

@@ -283,7 +283,50 @@ TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
     ASSERT_EQ(net.create(), kNetOk);
     const std::uint32_t shape[] = {641, 6700417, 1, 1, 1};
     qubo_set_input_shape5d(net.get(), 0, shape);
-    EXPECT_EQ(KelN_Net_ReshapeIfDirty(*net.get()), kNetTooSmall);
+    EXPECT_EQ(KelN_Net_ReshapeIfDirty(*net.get()), kNetInvalid);
+}
+
+// Where the two processors would find a buffer's elements at different places, there is no right one.
+TEST(GpuNets, ReadBuffersAsTheProcessorDoesOrRefuseThem) {
+    struct Buffer {
+        Shape shape;
+        std::uint32_t layout;
+        std::array<std::uint32_t, 4> steps;
+        std::uint32_t code;
+    };
+    const Buffer buffers[] = {
+        {{1, 2, 3, 5, 1}, kPlanar, {8, 1, 1, 1}, kNetOk},        {{2, 2, 3, 5, 1}, kPlanar, {8, 32, 1, 1}, kNetOk},
+        {{2, 2, 3, 5, 1}, kPlanar, {8, 32, 32, 1}, kNetOk},      {{1, 2, 3, 5, 1}, kPlanar, {8, 1, 32, 1}, kNetInvalid},
+        {{2, 1, 3, 5, 1}, kPlanar, {1, 1, 16, 1}, kNetOk},       {{2, 2, 3, 5, 1}, kPlanar, {1, 1, 16, 1}, kNetInvalid},
+        {{1, 3, 4, 5, 1}, kInterleaved, {4, 1, 1, 64}, kNetOk},  {{2, 3, 4, 5, 1}, kInterleaved, {4, 1, 1, 64}, kNetInvalid},
+        {{1, 2, 4, 6, 1}, kNv21, {16, 1, 1, 1}, kNetOk},         {{2, 2, 4, 6, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
+        {{1, 2, 5, 6, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},     {{1, 2, 4, 5, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
+    };
+    for (const Buffer& buffer : buffers) {
+        std::vector<std::uint8_t> data(1024), expected, result;
+        for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<std::uint8_t>(i);
+        for (const std::uint32_t runner : {kRunnerCpu, kRunnerOpenCl}) {
+            const bool picture = buffer.layout == kNv21, gpu = runner == kRunnerOpenCl;
+            const std::uint32_t type = picture && !gpu ? kU8 : kF32, layout = picture ? kNv21 : kPlanar;
+            NetWriter writer(runner);
+            const std::uint32_t in = writer.input({buffer.shape, type, layout});
+            const std::uint32_t out = writer.tensor({.type = type, .layout = layout});
+            writer.layer(KelN_OpType::ChannelShuffle, {&in, 1}, {&out, 1});
+            writer.output(out);
+            LoadedNet net(writer.finish());
+            ASSERT_EQ(net.create(), kNetOk);
+            result.assign(data.size(), 0);
+            qubo_set_input_data_type(net.get(), 0, kU8);
+            qubo_set_input_layout(net.get(), 0, buffer.layout);
+            qubo_set_input_shape4d(net.get(), 0, buffer.steps.data());
+            qubo_set_input_data(net.get(), 0, data.data());
+            qubo_set_output_data_type(net.get(), 0, kU8);
+            qubo_set_output_data(net.get(), 0, result.data());
+            EXPECT_EQ(qubo_net_run(net.get(), 0), gpu ? buffer.code : std::uint32_t{kNetOk}) << &buffer - buffers;
+            if (!gpu) expected = result;
+        }
+        if (buffer.code == kNetOk) { EXPECT_EQ(result, expected) << &buffer - buffers; }
+    }
 }
 
 // Work items make several channels at once, also where the layer has fewer left.
@@ -335,8 +378,8 @@ TEST(GpuNets, RunOnTwoThreadsAsTheyDoOneAfterTheOther) {
 }
 
 TEST(GpuNets, KeepToTheRowsOfEveryCallersBuffer) {
-    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 1}, kPlanar, kFlatBuffers);
-    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 2}, kPlanar5D, kDeepBuffers);
+    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 1}, kPlanar, for_gpu(kFlatBuffers));
+    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 2}, kPlanar5D, for_gpu(kDeepBuffers));
 }
 
 // The way to find the layer that goes wrong.

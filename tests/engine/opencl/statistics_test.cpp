@@ -214,8 +214,8 @@ std::vector<Case> normalisations() {
     add("group_norm", Op::Op47, 2, 6, [=](Index i) {
         return normal(&at(kInput, {i.n, i.c / 3 * 3, 0, 0, 0}), 3 * 189, at(kInput, i)) * noise(i.c) + positive(i.c);
     });
-    add("layer_norm_w", Op::Op115, 0, 21, [=](Index i) {
-        return normal(&at(kInput, {i.n, i.c, i.h, 0, 0}), 21, at(kInput, i)) * noise(i.w) + positive(i.w);
+    add("layer_norm_w", Op::Op115, 0, 6, [=](Index i) {
+        return normal(&at(kInput, {i.n, i.c, i.h, 0, 0}), 21, at(kInput, i)) * noise(i.c) + positive(i.c);
     });
     Case modulated = plain("mad_in", Op::Op105);
     const Floats factor({2, 6, 9, 21}, positive);
