@@ -288,7 +288,8 @@ Model NetWriter::finish() {
     // What follows the last object is cut off, but for some spare room and the empty range at the end.
     const std::uint32_t ranges = net_->image_size - net_->free_count * std::uint32_t{sizeof(KelN_Range)};
     net_->first_free = net_->at<KelN_Range>(ranges).offset;
-    net_->image_size = net_->first_free + kSpare + std::uint32_t{sizeof(KelN_Range)};
+    const std::uint32_t selections = (net_->middle.count + 1) / 2 * 8;
+    net_->image_size = net_->first_free + kSpare + selections + std::uint32_t{sizeof(KelN_Range)};
     net_->free_count = 1;
     std::memset(&net_->at<std::uint8_t>(net_->first_free), 0, net_->image_size - net_->first_free);
     Model model{{arena_.get(), arena_.get() + net_->image_size}, std::move(weights_)};
