@@ -316,5 +316,22 @@ TEST(InnerProduct, MultipliesItemsAndRows) {
     }
 }
 
+// Nothing but the number of weights tells that they are for single rows.
+TEST(InnerProduct, MultipliesRowsWhoseWeightsAreFewEnough) {
+    const Values<float> in({2, 1, 3, 5}, wave), weights({4, 5}, wave);
+    const auto product = [&](std::uint32_t row_input) {
+        OneLayer layer(KelN_OpType::InnerProduct);
+        auto& parameters = layer.input(in).constant(weights).parameters<KelN_InnerProductLayer>();
+        parameters.channels = 1;
+        parameters.height = 3;
+        parameters.width = parameters.row_width = 4;
+        parameters.row_input = row_input;
+        return layer.run();
+    };
+    const auto shown = product(0);
+    EXPECT_EQ(shown.shape, (Shape{2, 1, 3, 4, 1}));
+    EXPECT_EQ(shown.data, product(5).data);
+}
+
 } // namespace
 } // namespace nyxe::engine::testing
