@@ -71,6 +71,13 @@ std::uint32_t prepare_pooling(const OperatorCall& call) {
     return pool.kernel_h == 1 ? prepare<"pooling", "reduction">(call) : prepare<"pooling">(call);
 }
 
+// Volumes are pooled as a whole only.
+std::uint32_t prepare_pooling_3d(const OperatorCall& call) {
+    if (call.layer<KelN_Pooling3DLayer>().global == 0)
+        return KELN_FAIL(kNetNoRunner, "Error: the GPU has no kernel for windows of three dimensions.");
+    return prepare<"reduction">(call);
+}
+
 // Whether every tensor's memory holds its shape of now.
 std::uint32_t check_memory(const OperatorCall& call) {
     for (const KelN_OffsetList& list : {call.layer().inputs, call.layer().outputs})
@@ -176,7 +183,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(794, prepare<"elementwise">, gpu::run_math_function),
     row(795, prepare<"arrangement">, gpu::run_strided_slice),
     row(823, prepare<"elementwise">, gpu::run_scale_of_channels),
-    row(829, prepare<"reduction">, gpu::run_pooling_3d),
+    row(829, prepare_pooling_3d, gpu::run_pooling_3d),
     row(832, prepare<"selection">, gpu::run_normalize),
     row(835, prepare<"reduction">, gpu::run_arg_maximum),
     sharing(row(840, prepare<"normalisation">, gpu::run_modulated_norm)),

@@ -271,6 +271,20 @@ TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
     EXPECT_EQ(multiplied(6), kNetOk);
     EXPECT_EQ(multiplied(5), kNetInvalid);
 
+    // No kernel pools by windows of three dimensions, and the net says so before it runs.
+    NetWriter writer(kRunnerOpenCl);
+    const std::uint32_t solid = writer.input({{1, 1, 4, 4, 4}, kF32, kPlanar5D});
+    const std::uint32_t pooled = writer.tensor({.layout = kPlanar5D});
+    const std::uint32_t pooling = writer.layer(KelN_OpType::Pooling3D, {&solid, 1}, {&pooled, 1});
+    auto& windows = writer.parameters<KelN_Pooling3DLayer>(pooling);
+    for (std::uint32_t* size = &windows.kernel_d; size <= &windows.stride_w; ++size) *size = 2;
+    windows.global = 1;
+    writer.output(pooled);
+    Model model = writer.finish();
+    EXPECT_EQ(LoadedNet(model).create(), kNetOk);
+    header(model).at<KelN_Pooling3DLayer>(pooling).global = 0;
+    EXPECT_EQ(LoadedNet(model).create(), kNetNoRunner);
+
     // Two rows share their chroma: the last of an odd number would leave none.
     TensorForm camera;
     camera.layout = kNv21;
