@@ -177,7 +177,6 @@ std::uint32_t run_floats(const OperatorCall& call) {
     std::uint32_t activation;
     std::memcpy(&activation, conv.activation, sizeof activation);
     if (!read_activation(call, activation, sweep.activation)) {
-        KELN_LOG("Error: Unsupported relu(%d).\n", static_cast<int>(activation));
         return refuse("Error: mf_KelN_Neon_Relu_For_NonReluOp_FL in deconvolution.");
     }
     for (std::uint32_t n = 0; n < call.output().shape[kN]; ++n) {

@@ -45,7 +45,6 @@ std::uint32_t mf_KelN_Conv_FLOAT_OpEnv_KnlSlide(const OperatorCall& call) {
     if (conv.has_bias != 0 && sweep.bias == nullptr)
         return KELN_FAIL(kNetInvalid, "Error: the convolution lacks its bias.");
     if (!read_activation(call, conv.activation, sweep.activation)) {
-        KELN_LOG("Error: Unsupported relu(%d).\n", static_cast<int>(conv.activation));
         return KELN_FAIL(kNetInvalid, "Error: mf_KelN_Neon_Relu_For_NonReluOp_FL in convolution.");
     }
     sweep.border_value = conv.border_value;

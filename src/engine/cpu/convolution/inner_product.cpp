@@ -135,7 +135,6 @@ std::uint32_t mf_KelN_InnerProduct_Float_OpEnv_Neon(const OperatorCall& call) {
     const std::uint32_t code = call.layer<KelN_InnerProductLayer>().activation;
     FusedActivation activation;
     if (!FusedActivation::read(call, code, call.output().shape[kC], activation)) {
-        KELN_LOG("Error: Unsupported relu(%d).\n", static_cast<int>(code));
         return KELN_FAIL(kNetInvalid, "Error: mf_KelN_Neon_Relu_For_NonReluOp_FL in innerproduct.");
     }
     multiply(

@@ -14,7 +14,8 @@ bool is_single_plane(std::uint32_t layout) { return layout >= kYPlane && layout 
 bool is_packed(std::uint32_t layout) { return layout == kYuyv || layout == kUyvy; }
 bool is_semi_planar(std::uint32_t layout) { return layout == kNv21 || layout == kNv12; }
 
-std::uint32_t check(const KelN_IOLayer& io, const KelN_Tensor& tensor) {
+std::uint32_t check(const KelN_IOLayer& io, const KelN_Tensor& tensor, Way way) {
+    const bool enters = way == Way::kIn;
     const std::uint32_t channels = tensor.shape[kC];
     const std::uint32_t layout = io.layout;
     if (is_single_plane(layout)) {
@@ -24,13 +25,20 @@ std::uint32_t check(const KelN_IOLayer& io, const KelN_Tensor& tensor) {
     }
     if (is_packed(layout))
         return channels == 1 ? std::uint32_t{kNetOk}
-                             : KELN_FAIL(kNetInvalid, "[ERROR] The YUYV's channel size is wrong in input layer!");
+                             : KELN_FAIL(kNetInvalid, "%s",
+                                         enters ? "[ERROR] The YUYV's channel size is wrong in input layer!"
+                                                : "[ERROR] The channel size of output of YUYV is wrong!");
     if (channels != 2) {
-        const char* name = is_semi_planar(layout) ? "NV21 or NV12" : layout == kYuv422P ? "YUV422P" : "YV12 or I420";
-        return KELN_FAIL(kNetInvalid, "[ERROR] Wrong channel size in %s format!", name);
+        const char* name = is_semi_planar(layout) ? "NV21 or NV12"
+                           : layout == kYuv422P   ? "YUV422P"
+                           : enters               ? "YV12 or I420"
+                                                  : "YV12";
+        return KELN_FAIL(kNetInvalid, "[ERROR] Wrong channel size in %s format%s!", name,
+                         layout == kYuv422P && !enters ? " of output" : "");
     }
     if (is_semi_planar(layout) && !is_semi_planar(tensor.layout))
-        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data layout transform in Input OpEnv!");
+        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data layout transform in %s OpEnv!",
+                         enters ? "Input" : "Output");
     return kNetOk;
 }
 
@@ -96,8 +104,9 @@ bool is_camera_layout(std::uint32_t layout) {
            is_single_plane(layout);
 }
 
-std::uint32_t lay_out(KelN_Net& net, const KelN_IOLayer& io, const KelN_Tensor& tensor, CameraPicture& picture) {
-    if (const std::uint32_t result = check(io, tensor); result != kNetOk) return result;
+std::uint32_t lay_out(KelN_Net& net, const KelN_IOLayer& io, const KelN_Tensor& tensor, Way way,
+                      CameraPicture& picture) {
+    if (const std::uint32_t result = check(io, tensor, way); result != kNetOk) return result;
     const std::uint64_t height = tensor.shape[kH];
     const std::uint64_t width = tensor.shape[kW];
     const std::uint64_t host_row = align_host(width, io.alignment[0]);

@@ -72,6 +72,7 @@ std::uint32_t mf_KelN_MaxSelect_OpEnv_Run(const OperatorCall& call) {
 
 // Shares of the largest channel; small ones become 0, and the rest sums to 1.
 std::uint32_t mf_KelN_MaxSelectNorm_OpEnv_Run(const OperatorCall& call) {
+    if (call.input().type == kU8) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Data Type(U8)");
     if (!all_are(kF32, call)) return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
     if (!shapes_agree(call)) return KELN_FAIL(kNetInvalid, "The output of MaxSelectNorm has another shape.");
     const auto& layer = call.layer<KelN_MaxSelectNormLayer>();
