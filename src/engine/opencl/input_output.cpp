@@ -74,18 +74,19 @@ Placement gpu_placement(const KelN_IOLayer& io) {
 }
 
 // Both processors read a buffer alike. One that the GPU's own rule would read otherwise is refused, not guessed at.
-bool has_one_meaning(const KelN_IOLayer& io, const Placement& host) {
+// The chroma of an odd last row of luma is one that some have and others don't: it is never read, and cannot be written.
+bool has_one_meaning(const KelN_IOLayer& io, const Placement& host, bool enters) {
     const std::uint32_t* shape = io.shape;
-    if (is_picture(io.layout)) return shape[kN] == 1 && shape[kH] % 2 == 0 && shape[kW] % 2 == 0;
+    if (is_picture(io.layout)) return shape[kN] == 1 && shape[kW] % 2 == 0 && (enters || shape[kH] % 2 == 0);
     return host.same(gpu_placement(io), shape);
 }
 
-std::uint32_t check(const KelN_IOLayer& io, const Placement& host, const KelN_Tensor& tensor) {
+std::uint32_t check(const KelN_IOLayer& io, const Placement& host, const KelN_Tensor& tensor, bool enters) {
     if (kernel_of(io.type, true) == nullptr)
         return KELN_FAIL(kNetInvalid, "Error: the GPU takes no elements of type %u.", io.type);
     if (is_picture(io.layout) != is_picture(tensor.layout) || (is_picture(io.layout) && io.layout != tensor.layout))
         return KELN_FAIL(kNetInvalid, "Error: the caller's layout is not that of the tensor.");
-    if (!has_one_meaning(io, host))
+    if (!has_one_meaning(io, host, enters))
         return KELN_FAIL(kNetInvalid, "Error: the GPU takes no buffer with such alignments, nor several odd pictures.");
     if (bytes_of(io) > INT32_MAX) return kNetTooSmall;
     return kNetOk;
@@ -104,7 +105,7 @@ std::uint32_t run_input(const OperatorCall& call) {
     const auto& io = call.layer<KelN_IOLayer>();
     const KelN_Tensor& tensor = call.output();
     if (io.data == nullptr) return kNetOk; // someone else fills the tensor
-    if (const std::uint32_t result = check(io, host_placement(io), tensor); result != kNetOk) return result;
+    if (const std::uint32_t result = check(io, host_placement(io), tensor, true); result != kNetOk) return result;
     const std::uint64_t bytes = bytes_of(io);
     const ocl::OclMem memory = staging(call, bytes);
     if (!memory) return kNetTooSmall;
@@ -125,7 +126,7 @@ std::uint32_t run_output(const OperatorCall& call) {
     const KelN_Tensor& tensor = call.input();
     const Placement host = output_placement(io);
     if (io.data == nullptr) return kNetOk;
-    if (const std::uint32_t result = check(io, host, tensor); result != kNetOk) return result;
+    if (const std::uint32_t result = check(io, host, tensor, false); result != kNetOk) return result;
     const std::uint64_t bytes = bytes_of(io);
     const ocl::OclMem memory = staging(call, bytes);
     if (!memory) return kNetTooSmall;

@@ -78,6 +78,10 @@ std::uint32_t prepare_pooling_3d(const OperatorCall& call) {
     return prepare<"reduction">(call);
 }
 
+std::uint32_t refuse_bilateral_slice(const OperatorCall&) {
+    return KELN_FAIL(kNetNoRunner, "Error: no GPU has a kernel bilateral_slice_apply.");
+}
+
 // Whether every tensor's memory holds its shape of now.
 std::uint32_t check_memory(const OperatorCall& call) {
     for (const KelN_OffsetList& list : {call.layer().inputs, call.layer().outputs})
@@ -161,6 +165,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     curve<"softplus">(315),
     row(316, prepare<"reduction">, gpu::run_reduction),
     row(390, prepare<"detection">, gpu::run_gman),
+    row(393, refuse_bilateral_slice, gpu::run_nothing),
     row(413, prepare<"selection">, gpu::run_max_select_norm),
     row(447, prepare<"resampling">, gpu::run_upsample_3d),
     row(448, prepare_convolution<KelN_Conv3DLayer>, gpu::run_convolution_3d),

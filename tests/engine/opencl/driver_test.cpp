@@ -285,6 +285,15 @@ TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
     header(model).at<KelN_Pooling3DLayer>(pooling).global = 0;
     EXPECT_EQ(LoadedNet(model).create(), kNetNoRunner);
 
+    NetWriter other(kRunnerOpenCl);
+    const std::uint32_t image = other.input({{1, 1, 4, 4, 1}}), joined = other.tensor(), three[] = {image, image, image};
+    const std::uint32_t slice = other.layer(KelN_OpType::Concat, three, {&joined, 1});
+    other.output(joined);
+    model = other.finish();
+    header(model).at<KelN_Layer>(slice).class_word = kIdBit | 391; // BilateralSliceApply, as others write it
+    header(model).at<std::uint32_t>(header(model).at<KelN_Layer>(slice).environment) = kIdBit | 393;
+    EXPECT_EQ(LoadedNet(model).create(), kNetNoRunner);
+
     // Two rows share their chroma: the last of an odd number would leave none.
     TensorForm camera;
     camera.layout = kNv21;
