@@ -41,8 +41,8 @@ template <class Work> std::uint32_t with_net(const VpuPorts& ports, Work&& work)
     std::vector<std::uint8_t> copy(image->data, image->data + image->size);
     reinterpret_cast<KelN_Net*>(copy.data())->runner_type = kRunnerCpu;
     KelN_Net* net = nullptr;
-    std::uint32_t result = qubo_create_net(&net, copy.data(), image->size, weights->data, weights->size,
-                                           workspace->data, workspace->size);
+    std::uint32_t result =
+        qubo_create_net(&net, copy.data(), image->size, weights->data, weights->size, workspace->data, workspace->size);
     if (result != kNetOk) return result;
     result = work(net);
     qubo_net_destroy(net);

@@ -56,7 +56,9 @@ TEST(Arrangement, PermuteAndTransposeFollowTheirShapes) {
             OneLayer layer(Op::Permute, {{.type = type_of<T>()}});
             std::copy_n(order.data(), 4, layer.input(in).template parameters<KelN_PermuteLayer>().order);
             const bool leaves_batch = order[0] == 0;
-            if (!leaves_batch) { EXPECT_EQ(layer.run_code(), kNetUnsupported); }
+            if (!leaves_batch) {
+                EXPECT_EQ(layer.run_code(), kNetUnsupported);
+            }
             if (!leaves_batch && !std::is_same_v<T, float>) continue;
             Values<T> out;
             if (leaves_batch) out = layer.template run<T>();
@@ -64,7 +66,9 @@ TEST(Arrangement, PermuteAndTransposeFollowTheirShapes) {
                 OneLayer transpose(Op::Transpose);
                 std::copy_n(order.data(), 4, transpose.input(in).template parameters<KelN_TransposeLayer>().order);
                 const auto transposed = transpose.template run<T>();
-                if (leaves_batch) { EXPECT_EQ(transposed.data, out.data); }
+                if (leaves_batch) {
+                    EXPECT_EQ(transposed.data, out.data);
+                }
                 out = transposed;
             }
             Shape shape{1, 1, 1, 1, 1};

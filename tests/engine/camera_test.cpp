@@ -3,7 +3,6 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "android/android_test.h"
 #include "engine/layers/arrangement.h"
 #include "engine/reference.h"
 
@@ -386,102 +385,22 @@ TEST(Camera, PicturesPassThroughLayersThatLeaveThemAlone) {
     }
 }
 
-// The code of a refused layer, and the text that names the fault.
-std::pair<std::uint32_t, std::string> refusal(OneLayer& layer) {
-    platform::take_log();
-    const std::uint32_t code = layer.run_code();
-    const auto lines = platform::take_log();
-    const std::string text = lines.empty() ? "" : lines.front().text;
-    return {code, text.substr(std::min(text.size(), text.find(": ") + 2))};
-}
-
-TEST(Camera, RefusesTypesAndModesAsItsCallersKnowIt) {
-    const struct {
-        Op type;
-        std::uint32_t channels, input, code;
-        const char* text;
-    } types[] = {
-        {Op::NV21ToRGB, 2, kU16, 101, "Error: Unsupported data element type in nv21torgb (input:82 output:49)."},
-        {Op::I420ToRGB, 2, kU16, 2, "[ERROR] Wrong input data type in I420TORGB."},
-        {Op::I420ToRGB, 2, kF32, 101, "[ERROR] Unsupported I420ToRGB(FL)"},
-        {Op::YUV422PToRGB, 2, kU16, 2, "[ERROR] Wrong input data type in YUV422PTORGB."},
-        {Op::RGBToNV21, 3, kU16, 2, "[ERROR] Wrong input data type in RGBTONV21."},
-        {Op::RGBToI420, 3, kU16, 2, "[ERROR] Wrong input data type in RGBToI420_Neon_forward."},
-        {Op::RGBToYUYV, 3, kF32, 101, "[ERROR] Unsupported RGBTOYUYV(FL)"},
-        {Op::Crop_Resize, 3, kU16, 2, "[ERROR] Wrong input data type in Crop_Resize_Neon_forward."},
-        {Op::Crop_YV12ToRGB_Resize, 2, kF32, 2,
-         "[ERROR] Unsupported Data Type (FLOAT) in Crop_YV12ToRGB_Resize."},
-        {Op::Crop_UYVYToI444_Resize, 1, kF32, 2,
-         "[ERROR] Unsupported data type (20) in mf_KelN_Crop_UYVYToI444_Resize_Quant_OpEnv_Neon_forward"},
-        {Op::Crop_NV21ToRGB_Rotate_Resize, 2, kU16, 2,
-         "[ERROR] Wrong input data type in Crop_NV21TORGB_Rotate_Resize_Neon_forward."},
-    };
-    const auto size = [](OneLayer& layer, Op type) {
-        const KelN_CropRectangle crop{0, 0, 4, 4};
-        if (type >= Op::Crop_YV12ToRGB_Rotate_Resize && type == Op::Crop_NV21ToRGB_Rotate_Resize) {
-            layer.parameters<KelN_CropRotateResizeLayer>().height = 4;
-            layer.parameters<KelN_CropRotateResizeLayer>().width = 4;
-        } else if (type == Op::Crop_Resize || type == Op::Crop_UYVYToI444_Resize || type == Op::Crop_NV21ToI444_Resize) {
-            layer.parameters<KelN_CropResizeLayer>() = {{}, crop, kNearest, 4, 4, {}};
-        } else if (type == Op::Crop_YV12ToRGB_Resize || type == Op::Crop_NV21ToRGB_Resize) {
-            layer.parameters<KelN_CropToRgbResizeLayer>() = {{}, crop, kRgb, kNearest, 4, 4, {}};
-        }
-    };
-    const auto give = [](OneLayer& layer, std::uint32_t type, std::uint32_t channels, std::uint32_t layout) {
-        const auto zero = [](std::size_t) { return 0; };
-        const TensorForm form{.layout = layout};
-        if (type == kF32) layer.input(Values<float>({1, channels, 8, 8}, zero), form);
-        if (type == kU16) layer.input(Values<std::uint16_t>({1, channels, 8, 8}, zero), form);
-        if (type == kU8) layer.input(Values<std::uint8_t>({1, channels, 8, 8}, zero), form);
-    };
-    for (const auto& row : types) {
-        OneLayer layer(row.type, {{.type = kU8}});
-        give(layer, row.input, row.channels, kPlanar);
-        size(layer, row.type);
-        EXPECT_EQ(refusal(layer), std::pair(row.code, std::string(row.text)));
-    }
-    const auto mode = [&](Op type, std::uint32_t layout, std::uint32_t wrong) {
-        OneLayer layer(type, {{.type = kU8}});
-        give(layer, kU8, layout == kUyvy ? 1 : 2, layout);
-        size(layer, type);
-        type == Op::Crop_NV21ToRGB_Resize ? layer.parameters<KelN_CropToRgbResizeLayer>().mode = wrong
-                                          : layer.parameters<KelN_CropResizeLayer>().mode = wrong;
-        return refusal(layer);
-    };
-    EXPECT_EQ(mode(Op::Crop_NV21ToRGB_Resize, kNv21, 2),
-              std::pair(2u, std::string("[ERRO] Unsupported Resize Mode in Crop_NV21TORGB_Resize(U8_NEON).")));
-    EXPECT_EQ(mode(Op::Crop_NV21ToI444_Resize, kNv21, kBilinear),
-              std::pair(2u, std::string("[ERRO] Unsupported Resize Mode in Crop_NV21TOI444_Resize(U8_NEON).")));
-    EXPECT_EQ(mode(Op::Crop_UYVYToI444_Resize, kUyvy, kBilinear).first, 101u);
-
-    OneLayer beyond(Op::Crop_NV21ToI444_Resize, {{.type = kU8}});
-    give(beyond, kU8, 2, kNv21);
-    beyond.parameters<KelN_CropResizeLayer>() = {{}, {5, 2, 4, 4}, kNearest, 4, 3, {}};
-    EXPECT_EQ(refusal(beyond),
-              std::pair(0u, std::string("[WARNING] The parameters of cropping is not correct in "
-                                        "Crop_NV21ToI444_Resize_Neon.")));
-
-    OneLayer two(Op::Crop_Rotate_Resize, {{.type = kU8}});
-    give(two, kU8, 2, kPlanar);
-    auto& turn = two.parameters<KelN_CropRotateResizeLayer>();
-    turn.height = turn.width = turn.crop_height = turn.crop_width = 4;
-    turn.zoom = 1;
-    EXPECT_EQ(refusal(two).first, 101u) << "neither gray nor colours";
-}
-
 TEST(Camera, PixelsNeedNotComeInPairs) {
     constexpr std::uint8_t u = 128, v = 200;
     // Three pixels a row, as luma and chroma in turns.
     OneLayer packed(Op::YUYVToRGB, {{.type = kU8}});
-    const auto out = packed.input(Values<std::uint8_t>({1, 1, 2, 6}, {100, u, 100, v, 100, u, 100, u, 100, v, 100, u}),
-                                  {.layout = kYuyv})
+    const auto out = packed
+                         .input(Values<std::uint8_t>({1, 1, 2, 6}, {100, u, 100, v, 100, u, 100, u, 100, v, 100, u}),
+                                {.layout = kYuyv})
                          .run<std::uint8_t>();
     OneLayer apart(Op::NV21ToRGB, {{.type = kU8}});
-    const auto same = apart.input(Values<std::uint8_t>({1, 1, 2, 3}, [](std::size_t) { return 100; }), {.layout = kYPlane})
-                          .input(Values<std::uint8_t>({1, 1, 1, 3}, {v, u, v}), {.layout = kVuPlane})
-                          .run<std::uint8_t>();
-    const auto wanted = expected<std::uint8_t>(
-        {1, 3, 2, 3, 1}, [](auto, auto c, auto, auto) { return c == 0 ? 201 : c == 1 ? 49 : 100; });
+    const auto same =
+        apart.input(Values<std::uint8_t>({1, 1, 2, 3}, [](std::size_t) { return 100; }), {.layout = kYPlane})
+            .input(Values<std::uint8_t>({1, 1, 1, 3}, {v, u, v}), {.layout = kVuPlane})
+            .run<std::uint8_t>();
+    const auto wanted = expected<std::uint8_t>({1, 3, 2, 3, 1}, [](auto, auto c, auto, auto) {
+        return c == 0 ? 201 : c == 1 ? 49 : 100;
+    });
     expect_near(out, wanted);
     expect_near(same, wanted);
     OneLayer back(Op::RGBToYUYV, {{.type = kU8}});

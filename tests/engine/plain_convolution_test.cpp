@@ -198,8 +198,9 @@ TEST(Convolution, FailuresEndWithTheOperator) {
     const auto alone = [](OneLayer&) {};
     EXPECT_EQ(last_line(KelN_OpType::Conv, true, alone), "[ERROR] mf_KelN_Conv_Quant_OpEnv_KnlSlide");
     EXPECT_EQ(last_line(KelN_OpType::InnerProduct, true, alone), "[ERROR] mf_KelN_InnerProduct_Quant_OpEnv_Neon");
-    EXPECT_EQ(last_line(KelN_OpType::Conv, false, [](auto& l) { l.template parameters<KelN_ConvLayer>().activation = 4; }),
-              "[ERROR] mf_KelN_Conv_FLOAT_OpEnv_KnlSlide");
+    EXPECT_EQ(
+        last_line(KelN_OpType::Conv, false, [](auto& l) { l.template parameters<KelN_ConvLayer>().activation = 4; }),
+        "[ERROR] mf_KelN_Conv_FLOAT_OpEnv_KnlSlide");
     EXPECT_EQ(last_line(KelN_OpType::InnerProduct, false,
                         [](auto& l) { l.template parameters<KelN_InnerProductLayer>().activation = 4; }),
               "[ERROR] mf_KelN_InnerProduct_Float_OpEnv_Neon");

@@ -3,6 +3,7 @@
 
 #include "android/android_test.h"
 #include "engine/layers/arrangement.h"
+#include "engine/layers/camera.h"
 #include "engine/layers/convolution.h"
 #include "engine/layers/elementwise.h"
 #include "engine/layers/statistics.h"
@@ -12,6 +13,15 @@ namespace nyxe::engine::testing {
 namespace {
 
 using Op = KelN_OpType;
+
+// The code of a refused layer, and the text that names the fault.
+std::pair<std::uint32_t, std::string> refusal(OneLayer& layer) {
+    platform::take_log();
+    const std::uint32_t code = layer.run_code();
+    const auto lines = platform::take_log();
+    const std::string text = lines.empty() ? "" : lines.front().text;
+    return {code, text.substr(std::min(text.size(), text.find(": ") + 2))};
+}
 
 struct Case {
     Op type;
@@ -48,11 +58,7 @@ TEST(Refusals, HaveTheCodeAndTextOfTheirOperator) {
         };
         c.input == kU8 ? give(std::uint8_t{}) : c.input == kU16 ? give(std::uint16_t{}) : give(float{});
         if (c.word != 0) (&layer.parameters<std::uint32_t>())[c.word] = c.value;
-        platform::take_log();
-        EXPECT_EQ(layer.run_code(), c.code) << c.text;
-        const auto lines = platform::take_log();
-        ASSERT_FALSE(lines.empty()) << c.text;
-        EXPECT_EQ(lines.front().text.substr(lines.front().text.find(": ") + 2), c.text);
+        EXPECT_EQ(refusal(layer), std::pair(c.code, std::string(c.text)));
     }
 }
 
@@ -80,6 +86,79 @@ TEST(Refusals, NameTheLayoutsOfBuffers) {
     EXPECT_EQ(first_line(kF32, 3, false), "[ERROR] Unsupported data layout transform in Output OpEnv!");
     EXPECT_EQ(first_line(kU8, 3, false), "[ERROR] Unsupported Layout of Output Data (3).");
     EXPECT_EQ(first_line(kU8, kNv12, true), "[ERROR] Unsupported data layout transform in Input OpEnv!");
+}
+
+TEST(Refusals, OfPicturesNameTheirOperator) {
+    const struct {
+        Op type;
+        std::uint32_t channels, input, code;
+        const char* text;
+    } types[] = {
+        {Op::NV21ToRGB, 2, kU16, 101, "Error: Unsupported data element type in nv21torgb (input:82 output:49)."},
+        {Op::I420ToRGB, 2, kU16, 2, "[ERROR] Wrong input data type in I420TORGB."},
+        {Op::I420ToRGB, 2, kF32, 101, "[ERROR] Unsupported I420ToRGB(FL)"},
+        {Op::YUV422PToRGB, 2, kU16, 2, "[ERROR] Wrong input data type in YUV422PTORGB."},
+        {Op::RGBToNV21, 3, kU16, 2, "[ERROR] Wrong input data type in RGBTONV21."},
+        {Op::RGBToI420, 3, kU16, 2, "[ERROR] Wrong input data type in RGBToI420_Neon_forward."},
+        {Op::RGBToYUYV, 3, kF32, 101, "[ERROR] Unsupported RGBTOYUYV(FL)"},
+        {Op::Crop_Resize, 3, kU16, 2, "[ERROR] Wrong input data type in Crop_Resize_Neon_forward."},
+        {Op::Crop_YV12ToRGB_Resize, 2, kF32, 2, "[ERROR] Unsupported Data Type (FLOAT) in Crop_YV12ToRGB_Resize."},
+        {Op::Crop_UYVYToI444_Resize, 1, kF32, 2,
+         "[ERROR] Unsupported data type (20) in mf_KelN_Crop_UYVYToI444_Resize_Quant_OpEnv_Neon_forward"},
+        {Op::Crop_NV21ToRGB_Rotate_Resize, 2, kU16, 2,
+         "[ERROR] Wrong input data type in Crop_NV21TORGB_Rotate_Resize_Neon_forward."},
+    };
+    const auto size = [](OneLayer& layer, Op type) {
+        const KelN_CropRectangle crop{0, 0, 4, 4};
+        if (type >= Op::Crop_YV12ToRGB_Rotate_Resize && type == Op::Crop_NV21ToRGB_Rotate_Resize) {
+            layer.parameters<KelN_CropRotateResizeLayer>().height = 4;
+            layer.parameters<KelN_CropRotateResizeLayer>().width = 4;
+        } else if (type == Op::Crop_Resize || type == Op::Crop_UYVYToI444_Resize ||
+                   type == Op::Crop_NV21ToI444_Resize) {
+            layer.parameters<KelN_CropResizeLayer>() = {{}, crop, kNearest, 4, 4, {}};
+        } else if (type == Op::Crop_YV12ToRGB_Resize || type == Op::Crop_NV21ToRGB_Resize) {
+            layer.parameters<KelN_CropToRgbResizeLayer>() = {{}, crop, kRgb, kNearest, 4, 4, {}};
+        }
+    };
+    const auto give = [](OneLayer& layer, std::uint32_t type, std::uint32_t channels, std::uint32_t layout) {
+        const auto zero = [](std::size_t) { return 0; };
+        const TensorForm form{.layout = layout};
+        if (type == kF32) layer.input(Values<float>({1, channels, 8, 8}, zero), form);
+        if (type == kU16) layer.input(Values<std::uint16_t>({1, channels, 8, 8}, zero), form);
+        if (type == kU8) layer.input(Values<std::uint8_t>({1, channels, 8, 8}, zero), form);
+    };
+    for (const auto& row : types) {
+        OneLayer layer(row.type, {{.type = kU8}});
+        give(layer, row.input, row.channels, kPlanar);
+        size(layer, row.type);
+        EXPECT_EQ(refusal(layer), std::pair(row.code, std::string(row.text)));
+    }
+    const auto mode = [&](Op type, std::uint32_t layout, std::uint32_t wrong) {
+        OneLayer layer(type, {{.type = kU8}});
+        give(layer, kU8, layout == kUyvy ? 1 : 2, layout);
+        size(layer, type);
+        type == Op::Crop_NV21ToRGB_Resize ? layer.parameters<KelN_CropToRgbResizeLayer>().mode = wrong
+                                          : layer.parameters<KelN_CropResizeLayer>().mode = wrong;
+        return refusal(layer);
+    };
+    EXPECT_EQ(mode(Op::Crop_NV21ToRGB_Resize, kNv21, 2),
+              std::pair(2u, std::string("[ERRO] Unsupported Resize Mode in Crop_NV21TORGB_Resize(U8_NEON).")));
+    EXPECT_EQ(mode(Op::Crop_NV21ToI444_Resize, kNv21, kBilinear),
+              std::pair(2u, std::string("[ERRO] Unsupported Resize Mode in Crop_NV21TOI444_Resize(U8_NEON).")));
+    EXPECT_EQ(mode(Op::Crop_UYVYToI444_Resize, kUyvy, kBilinear).first, 101u);
+
+    OneLayer beyond(Op::Crop_NV21ToI444_Resize, {{.type = kU8}});
+    give(beyond, kU8, 2, kNv21);
+    beyond.parameters<KelN_CropResizeLayer>() = {{}, {5, 2, 4, 4}, kNearest, 4, 3, {}};
+    EXPECT_EQ(refusal(beyond), std::pair(0u, std::string("[WARNING] The parameters of cropping is not correct in "
+                                                         "Crop_NV21ToI444_Resize_Neon.")));
+
+    OneLayer two(Op::Crop_Rotate_Resize, {{.type = kU8}});
+    give(two, kU8, 2, kPlanar);
+    auto& turn = two.parameters<KelN_CropRotateResizeLayer>();
+    turn.height = turn.width = turn.crop_height = turn.crop_width = 4;
+    turn.zoom = 1;
+    EXPECT_EQ(refusal(two).first, 101u) << "neither gray nor colours";
 }
 
 } // namespace

@@ -229,11 +229,14 @@ TEST(Statistics, MatricesOfWeightsMayHavePaddedPlanes) {
     qubo_set_input_data(net.get(), 0, data.data.data());
     qubo_set_output_data(net.get(), 0, result.data.data());
     ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
-    expect_near(result, expected<float>(result.shape, [&](auto, auto c, auto, auto x) {
-                    double sum = 0;
-                    for (std::uint32_t k = 0; k < 5; ++k) sum += double{at(stored, 0, c, 0, k)} * at(data, 0, c, k, x);
-                    return sum;
-                }),
+    expect_near(result,
+                expected<float>(result.shape,
+                                [&](auto, auto c, auto, auto x) {
+                                    double sum = 0;
+                                    for (std::uint32_t k = 0; k < 5; ++k)
+                                        sum += double{at(stored, 0, c, 0, k)} * at(data, 0, c, k, x);
+                                    return sum;
+                                }),
                 1e-5);
 }
 

@@ -41,7 +41,7 @@ struct Array {
     std::vector<double> values;
 
     std::vector<float> floats() const; // refuses whole numbers that they would round
-    Dims integers() const; // the largest integers, which mean "to the end", stay as large as they can be
+    Dims integers() const;             // the largest integers, which mean "to the end", stay as large as they can be
 };
 
 // They throw std::runtime_error.

@@ -74,7 +74,8 @@ Placement gpu_placement(const KelN_IOLayer& io) {
 }
 
 // Both processors read a buffer alike. One that the GPU's own rule would read otherwise is refused, not guessed at.
-// The chroma of an odd last row of luma is one that some have and others don't: it is never read, and cannot be written.
+// The chroma of an odd last row of luma is one that some have and others don't: it is never read, and cannot be
+// written.
 bool has_one_meaning(const KelN_IOLayer& io, const Placement& host, bool enters) {
     const std::uint32_t* shape = io.shape;
     if (is_picture(io.layout)) return shape[kN] == 1 && shape[kW] % 2 == 0 && (enters || shape[kH] % 2 == 0);

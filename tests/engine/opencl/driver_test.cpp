@@ -286,7 +286,8 @@ TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
     EXPECT_EQ(LoadedNet(model).create(), kNetNoRunner);
 
     NetWriter other(kRunnerOpenCl);
-    const std::uint32_t image = other.input({{1, 1, 4, 4, 1}}), joined = other.tensor(), three[] = {image, image, image};
+    const std::uint32_t image = other.input({{1, 1, 4, 4, 1}}), joined = other.tensor(),
+                        three[] = {image, image, image};
     const std::uint32_t slice = other.layer(KelN_OpType::Concat, three, {&joined, 1});
     other.output(joined);
     model = other.finish();
@@ -318,12 +319,18 @@ TEST(GpuNets, ReadBuffersAsTheProcessorDoesOrRefuseThem) {
         std::uint32_t code;
     };
     const Buffer buffers[] = {
-        {{1, 2, 3, 5, 1}, kPlanar, {8, 1, 1, 1}, kNetOk},        {{2, 2, 3, 5, 1}, kPlanar, {8, 32, 1, 1}, kNetOk},
-        {{2, 2, 3, 5, 1}, kPlanar, {8, 32, 32, 1}, kNetOk},      {{1, 2, 3, 5, 1}, kPlanar, {8, 1, 32, 1}, kNetInvalid},
-        {{2, 1, 3, 5, 1}, kPlanar, {1, 1, 16, 1}, kNetOk},       {{2, 2, 3, 5, 1}, kPlanar, {1, 1, 16, 1}, kNetInvalid},
-        {{1, 3, 4, 5, 1}, kInterleaved, {4, 1, 1, 64}, kNetOk},  {{2, 3, 4, 5, 1}, kInterleaved, {4, 1, 1, 64}, kNetInvalid},
-        {{1, 2, 4, 6, 1}, kNv21, {16, 1, 1, 1}, kNetOk},         {{2, 2, 4, 6, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
-        {{1, 2, 5, 6, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},     {{1, 2, 4, 5, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
+        {{1, 2, 3, 5, 1}, kPlanar, {8, 1, 1, 1}, kNetOk},
+        {{2, 2, 3, 5, 1}, kPlanar, {8, 32, 1, 1}, kNetOk},
+        {{2, 2, 3, 5, 1}, kPlanar, {8, 32, 32, 1}, kNetOk},
+        {{1, 2, 3, 5, 1}, kPlanar, {8, 1, 32, 1}, kNetInvalid},
+        {{2, 1, 3, 5, 1}, kPlanar, {1, 1, 16, 1}, kNetOk},
+        {{2, 2, 3, 5, 1}, kPlanar, {1, 1, 16, 1}, kNetInvalid},
+        {{1, 3, 4, 5, 1}, kInterleaved, {4, 1, 1, 64}, kNetOk},
+        {{2, 3, 4, 5, 1}, kInterleaved, {4, 1, 1, 64}, kNetInvalid},
+        {{1, 2, 4, 6, 1}, kNv21, {16, 1, 1, 1}, kNetOk},
+        {{2, 2, 4, 6, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
+        {{1, 2, 5, 6, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
+        {{1, 2, 4, 5, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
     };
     for (const Buffer& buffer : buffers) {
         std::vector<std::uint8_t> data(1024), expected, result;
@@ -348,7 +355,9 @@ TEST(GpuNets, ReadBuffersAsTheProcessorDoesOrRefuseThem) {
             EXPECT_EQ(qubo_net_run(net.get(), 0), gpu ? buffer.code : std::uint32_t{kNetOk}) << &buffer - buffers;
             if (!gpu) expected = result;
         }
-        if (buffer.code == kNetOk) { EXPECT_EQ(result, expected) << &buffer - buffers; }
+        if (buffer.code == kNetOk) {
+            EXPECT_EQ(result, expected) << &buffer - buffers;
+        }
     }
 }
 

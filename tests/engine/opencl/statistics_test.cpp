@@ -256,8 +256,13 @@ TEST(GpuStatistics, MaximaKeepWhatIsNoNumber) {
     channels.parameters<KelN_ReductionLayer>().reduces[1] = 1;
     OneLayer marked(Op::MaxSelect), place(Op::ArgMax);
     place.input(input).parameters<KelN_ArgMaxLayer>().axis = KelN_ArgMaxLayer::kChannels;
-    OneLayer layers[] = {pooling(3, 1, false), pooling(2, 2, false), pooling(7, 3, false), pooling(1, 1, true),
-                         channels,             marked.input(input),  place};
+    OneLayer layers[] = {pooling(3, 1, false),
+                         pooling(2, 2, false),
+                         pooling(7, 3, false),
+                         pooling(1, 1, true),
+                         channels,
+                         marked.input(input),
+                         place};
     for (OneLayer& layer : layers) {
         const auto number = &layer - layers;
         const Floats expected = layer.run(), result = layer.on(kRunnerOpenCl).run();
@@ -266,7 +271,9 @@ TEST(GpuStatistics, MaximaKeepWhatIsNoNumber) {
         for (std::size_t i = 0; i < result.data.size(); ++i) {
             none += std::isnan(expected.data[i]);
             ASSERT_EQ(std::isnan(result.data[i]), std::isnan(expected.data[i])) << number << ", element " << i;
-            if (!std::isnan(expected.data[i])) { ASSERT_EQ(result.data[i], expected.data[i]) << number; }
+            if (!std::isnan(expected.data[i])) {
+                ASSERT_EQ(result.data[i], expected.data[i]) << number;
+            }
         }
         EXPECT_EQ(none > 0, number < 5) << number;
     }

@@ -176,8 +176,7 @@ std::uint32_t convert_from_rgb(const OperatorCall& call, PictureFormat format) {
     const KelN_Tensor& in = call.input();
     const bool floats = in.type == kF32 && format == PictureFormat::kNv;
     if (in.shape[kC] < 3) return KELN_FAIL(kNetInvalid, "[ERROR] The picture has no three colours.");
-    if (format != PictureFormat::kYuyv && in.shape[kH] % 2 != 0)
-        return refuse_odd_size(format);
+    if (format != PictureFormat::kYuyv && in.shape[kH] % 2 != 0) return refuse_odd_size(format);
     if (format != PictureFormat::kYuyv && format != PictureFormat::kNv && in.shape[kW] % 2 != 0)
         return refuse_odd_size(format);
     if (const std::uint32_t code = check_types(call); code != kNetOk) return code;

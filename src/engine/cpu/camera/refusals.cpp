@@ -138,7 +138,8 @@ Op type_of(const LayerCall& call) { return find_layer_class(call)->type; }
 
 TextRow texts_of(const LayerCall& call) {
     const Op type = type_of(call);
-    const auto found = std::find_if(std::begin(kTexts), std::end(kTexts), [=](const auto& row) { return row.type == type; });
+    const auto found =
+        std::find_if(std::begin(kTexts), std::end(kTexts), [=](const auto& row) { return row.type == type; });
     return found != std::end(kTexts) ? *found : TextRow{type, "a picture's operator"};
 }
 
@@ -163,7 +164,8 @@ std::uint32_t check_types(const OperatorCall& call) {
     const std::uint32_t input = call.input().type, output = call.output().type;
     if (are_taken(type, input, output)) return kNetOk;
     const auto fits = [&](const TypeRow& row) {
-        return row.type == type && (row.input == kAny || row.input == input || (row.input == kNotBytes && input != kU8)) &&
+        return row.type == type &&
+               (row.input == kAny || row.input == input || (row.input == kNotBytes && input != kU8)) &&
                (row.output == kAny || row.output == output);
     };
     const auto row = std::find_if(std::begin(kTypes), std::end(kTypes), fits);

@@ -35,6 +35,7 @@ struct CropAxis {
     }
 };
 
+// Places count in pixels of the picture, so that each keeps its own chroma when the rectangle begins at an odd one too.
 struct Crop {
     CropAxis rows, columns;
 

@@ -89,8 +89,7 @@ bool is_depthwise(const LayerCall& call) {
 
 std::uint8_t border_byte(const OperatorCall& call) {
     const auto& conv = call.layer<KelN_ConvLayer>();
-    if (is_common(conv, is_depthwise(call)))
-        return static_cast<std::uint8_t>(call.input().zero_point);
+    if (is_common(conv, is_depthwise(call))) return static_cast<std::uint8_t>(call.input().zero_point);
     return reinterpret_cast<const std::uint8_t&>(conv.border_value);
 }
 
@@ -114,7 +113,8 @@ std::uint32_t mf_KelN_Conv_Quant_OpEnv_KnlSlide(const OperatorCall& call) {
         scale.multipliers = named_constant<std::int32_t>(call, environment.multipliers, outputs);
         scale.shifts = named_constant<std::uint32_t>(call, environment.shifts, outputs);
         scale.weight_zeros = call.constant_data<std::int32_t>(kWeightZeros, outputs);
-        if (scale.multipliers == nullptr || scale.shifts == nullptr || scale.weight_zeros == nullptr) return kNetInvalid;
+        if (scale.multipliers == nullptr || scale.shifts == nullptr || scale.weight_zeros == nullptr)
+            return kNetInvalid;
     }
     if (std::any_of(scale.shifts, scale.shifts + (scale.per_channel ? outputs : 1), [](auto s) { return s > 63; }))
         return kNetInvalid;

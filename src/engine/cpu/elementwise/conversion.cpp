@@ -45,8 +45,7 @@ std::uint32_t pack(const KelN_Tensor& in, const KelN_Tensor& out, float multipli
 }
 
 std::uint32_t unpack(const KelN_Tensor& in, const KelN_Tensor& out, float multiplier) {
-    if (in.type == kI32 && out.type == kI32)
-        return KELN_FAIL(kNetInvalid, "Error NEON Don't Support S32 type yet.");
+    if (in.type == kI32 && out.type == kI32) return KELN_FAIL(kNetInvalid, "Error NEON Don't Support S32 type yet.");
     if (in.type != kI32 || (out.type != kF32 && out.type != kU8))
         return KELN_FAIL(kNetInvalid, "Error data type. %u %u ", in.type, out.type);
     if (multiplier == 0) return KELN_FAIL(kNetInvalid, "Error: the multiplier is 0.");
@@ -75,8 +74,7 @@ std::uint32_t change_numbers(const OperatorCall& call, Packed side) {
     if (layer.mode == kBorder || layer.mode > kLastMode)
         return KELN_FAIL(kNetInvalid, "Error ,no support type in %s [%u] ", packs ? "fixPoint" : "unfixPoint",
                          layer.mode);
-    if (layer.mode == kInterleave || layer.mode == kRealign)
-        return packs ? copy(in, tight(out)) : copy(tight(in), out);
+    if (layer.mode == kInterleave || layer.mode == kRealign) return packs ? copy(in, tight(out)) : copy(tight(in), out);
     const KelN_Tensor& packed = packs ? out : in;
     if (!is_packed(packed))
         return KELN_FAIL(kNetInvalid, "Error Alignment in fixPoint [%d].",

@@ -94,7 +94,8 @@ std::uint32_t mf_KelN_ResizeBilinear_OpEnv_Run(const OperatorCall& call) {
 
 // Picks elements of floats or bytes; `refusal` is for others.
 template <class Index>
-std::uint32_t pick(const OperatorCall& call, const Index& index, const char* refusal = "Error: Unsupported Data Type.") {
+std::uint32_t pick(const OperatorCall& call, const Index& index,
+                   const char* refusal = "Error: Unsupported Data Type.") {
     if (all_are(kF32, call)) {
         pick_elements(grid<float>(call.output()), grid<const float>(call.input()), index);
     } else if (all_are(kU8, call)) {
