@@ -124,7 +124,7 @@ template <class T> Grid<const T> per_channel(const T* values, const Extents& ext
 }
 
 // The larger of two values; what is no number stays none.
-inline constexpr auto kLarger = [](auto a, auto b) { return (a > b) | (a != a) ? a : b; };
+inline constexpr auto kLarger = [](auto a, auto b) { return a > b || a != a ? a : b; };
 
 // Nested loops over K arrays at once. Axes that continue each other in every array become one, so dense tensors run as
 // a single long line.
