@@ -14,6 +14,7 @@
 #include "nyxa/demosaiced/luma_fusion.h"
 #include "nyxa/denoise/blue_lights.h"
 #include "raw/lens_shading.h"
+#include "registration/block_warp.h"
 #include "vanto/raw_sharpen.h"
 
 namespace nyxe {
@@ -114,7 +115,10 @@ void CaptureRun::align() {
         const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
         std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames, set_.tuning);
         if (!exposures || cancelled_) return KEL_NYXE_OK;
-        GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
+        const bool plain = set_.tuning.methods.ghosts == Method::kPlain;
+        const Differences differences = plain ? Differences::kAll : Differences::kBeyondNoise;
+        GhostMasks masks =
+            alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain, differences);
         bracket_ = {std::move(*exposures), People(), std::move(masks)};
         return KEL_NYXE_OK;
     });
@@ -127,7 +131,8 @@ void CaptureRun::move_darker() {
     const bool several = bracket_->exposures.size() > 2;
     if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)) calm_darkest(set_.frames[0], set_.tuning);
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
-    moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
+    const bool by_blocks = set_.tuning.methods.warp == Method::kPlain;
+    moved_ = raw_warp(set_.frames, bracket_->exposures, spares, by_blocks ? warp_rawimage_by_grid : resample_rawimage);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
     if (set_.tuning.methods.demosaiced)
         complete_darker(*bracket_, moved_, reference());
