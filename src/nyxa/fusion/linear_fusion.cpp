@@ -107,16 +107,6 @@ void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& 
     scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits(depth));
 }
 
-void complete_darker(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
-                     const _tag_RAWImage& reference) {
-    const cv::Mat samples = as_mat(reference);
-    for (std::size_t i = 0; i < darker.size(); ++i) {
-        const float stops = bracket.reference().ev - bracket.exposures[i].ev;
-        complete_lights({darker[i], std::exp2(stops), reference.depth}, {samples, 1, reference.depth},
-                        expected_noise(stops, reference.totalGain), reference.bayer);
-    }
-}
-
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning, Method method) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
@@ -177,13 +167,17 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
 }
 
 void brighten_alone(const AlignedBracket& bracket, const _tag_RAWImage& merged, const effect_param& tuning,
-                    cv::Mat& output) {
+                    Method method, cv::Mat& output) {
     // The less light, the more the shadows are lifted, in stops.
     const float range = std::clamp((static_cast<float>(merged.luxIndex) - 350) / 250 + 0.02f, 0.02f, 1.0f);
     const float face_strength = tuning.portrait_mode != 0 ? bracket.people.light.bright_share : 0;
     PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit =%f", range);
     as_mat(merged).copyTo(output);
-    Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, range, face_strength);
+    const bool plain = method == Method::kPlain;
+    // The plain way takes the frame for one of 15 bits, and so for a darker scene.
+    Single_Bayer_HDR(output, merged.bayer, plain ? kPreFusedBits : merged.depth, bracket.people.mask, range,
+                     face_strength);
+    if (plain) cv::min(output, static_cast<double>(white_level(merged.depth)), output);
 }
 
 } // namespace nyxe

@@ -33,9 +33,6 @@ void calm_merged(const _tag_RAWImage& merged);
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
                      const effect_param& tuning);
 
-// Completes the lights of each frame in `darker` from what the reference shows: for a fusion of all exposures at once.
-void complete_darker(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, const _tag_RAWImage& reference);
-
 // `reference` is its own frame.
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning,
@@ -64,8 +61,8 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
                                     const _tag_RAWImage& merged, const effect_param& tuning, const Methods& methods,
                                     cv::Mat& fused, cv::Mat& output);
 
-// For scenes that want a single exposure: brightens the merged reference into `output`.
+// For scenes that want a single exposure: brightens the merged reference into `output`. The plain way goes farther.
 void brighten_alone(const AlignedBracket& bracket, const _tag_RAWImage& merged, const effect_param& tuning,
-                    cv::Mat& output);
+                    Method method, cv::Mat& output);
 
 } // namespace nyxe
