@@ -81,7 +81,7 @@ cv::Mat differences_beyond_noise(const AlignedExposure& exposure, const cv::Mat&
 
 cv::Mat compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size, Differences wanted) {
     constexpr float kDarkest = -3.5f; // stops; darker exposures are too noisy
-    const auto compare = wanted == Differences::kAll || getenv("X_DIFF") ? all_differences : differences_beyond_noise;
+    const auto compare = wanted == Differences::kAll ? all_differences : differences_beyond_noise;
     const cv::Mat& reference = exposures.back().matched;
     cv::Mat largest = cv::Mat::zeros(size, CV_8UC1);
     for (const AlignedExposure& exposure : exposures)

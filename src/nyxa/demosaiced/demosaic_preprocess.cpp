@@ -7,6 +7,7 @@
 
 #include "base/log.h"
 #include "base/spare_memory.h"
+#include "nyxa/deghost/masks.h"
 #include "raw/raw_filters.h"
 #include "raw/raw_scale.h"
 #include "raw/wavelet_denoise.h"
@@ -36,6 +37,20 @@ cv::Mat soften(const cv::Mat& mask, int side, cv::Size size) {
     return soft;
 }
 
+// Where the darkest exposure shows another light than the reference. The search for ghosts leaves out what is very
+// dark, and a lamp that moved would come out twice.
+cv::Mat compare_lights(const AlignedExposure& darkest, const AlignedExposure& reference) {
+    constexpr int kDifferent = 64; // gray levels, beyond the noise of a single dark frame
+    cv::Mat dark, shown, difference;
+    cv::blur(darkest.matched, dark, {3, 3});
+    cv::blur(reference.matched, shown, {3, 3});
+    cv::absdiff(dark, shown, difference);
+    cv::Mat moved = difference > kDifferent;
+    open_mask_cross(moved, 1);
+    dilate_mask_cross(moved, 3);
+    return moved;
+}
+
 } // namespace
 
 DarkerPlanes demosaic_preprocess(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
@@ -60,7 +75,8 @@ DarkerPlanes demosaic_preprocess(const AlignedBracket& bracket, const std::vecto
     const GhostMasks& masks = bracket.masks;
     const cv::Size size(merged.width, merged.height);
     planes.hl_ghost = soften(masks.bright_ghosts, 9, size);
-    planes.base_ghost = soften(masks.ghosts & (masks.bright_ghosts == 0), 5, size);
+    const cv::Mat ghosts = masks.ghosts | compare_lights(exposures[0], bracket.reference());
+    planes.base_ghost = soften(ghosts & (masks.bright_ghosts == 0), 5, size);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return planes;
 }
