@@ -17,7 +17,7 @@ struct CompressionRules {
 // (CV_8UC1 of the level's size, or empty) marks are raised without being compressed.
 float axb_adjustFusion(cv::Mat& level, const cv::Mat& faces, int bits, int level_number, const CompressionRules& rules);
 
-// Up to 255 where both the image and its weights have an edge, else 0. Both are CV_16SC1 and of one size.
+// 255 where both the image and its weights have an edge, else 0. Both are CV_16SC1 and of one size.
 cv::Mat calc_transition_region(const cv::Mat& weights, const cv::Mat& image, int bits);
 
 // Pulls a face that the blend has darkened back to the brightness of `reference`; `share` gives the reference's share

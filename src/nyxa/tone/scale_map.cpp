@@ -21,7 +21,7 @@ cv::Mat find_scale_map(const cv::Mat& source, int bayer, const cv::Mat& portrait
     constexpr double kFlat = 0.05; // squared stops: the least variance that counts as an edge
     constexpr int kReduced = 2;    // for the filter's model
     const ToneTable& linear = dro_degamma_lut();
-    cv::Mat level = small_luminance(source, bayer, source.cols / 2);
+    cv::Mat level = small_luminance(source, bayer, source.cols / 2, Method::kPlain);
     cv::Mat scale = tone_picture(level, {}, portrait_mask, settings, contrast_tiles(source.total()));
     scale.convertTo(scale, CV_32F);
     parallel_rows(level.rows, level.cols, [&](int y) {

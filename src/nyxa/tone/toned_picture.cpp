@@ -53,7 +53,8 @@ void lift_faces(cv::Mat& picture, const cv::Mat& portrait_mask, float face_gamma
 
 } // namespace
 
-cv::Mat small_luminance(const cv::Mat& frame, int bayer, int columns) {
+cv::Mat small_luminance(const cv::Mat& frame, int bayer, int columns, Method method) {
+    const auto luminance = method == Method::kPlain ? &Cell::plain_luminance : &Cell::luminance;
     const int cells = std::max(frame.cols / 2 / columns, 1); // that each pixel stands for, in both directions
     cv::Mat small(frame.rows / 2 / cells, frame.cols / 2 / cells, CV_32FC1);
     parallel_rows(small.rows, 4 * cells * frame.cols, [&](int y) {
@@ -61,7 +62,7 @@ cv::Mat small_luminance(const cv::Mat& frame, int bayer, int columns) {
         for (int row = cells * y; row < cells * (y + 1); ++row) {
             const CellRow line(frame, row, bayer);
             for (int x = 0; x < small.cols * cells; ++x)
-                sum[static_cast<std::size_t>(x / cells)] += line[x].luminance();
+                sum[static_cast<std::size_t>(x / cells)] += (line[x].*luminance)();
         }
         for (int x = 0; x < small.cols; ++x)
             small.at<float>(y, x) = sum[static_cast<std::size_t>(x)] / static_cast<float>(cells * cells);

@@ -5,6 +5,8 @@
 
 #include <opencv2/core.hpp>
 
+#include "base/methods.h"
+
 namespace nyxe {
 
 struct ToneSettings {
@@ -16,7 +18,7 @@ struct ToneSettings {
 };
 
 // The frame (wide_frame.h) in gray with at least that many columns, if it has so many cells: CV_32FC1, 1 = white.
-cv::Mat small_luminance(const cv::Mat& frame, int bayer, int columns);
+cv::Mat small_luminance(const cv::Mat& frame, int bayer, int columns, Method method = Method::kBest);
 
 // Of the exposures that are made from one frame, from the darkest to the brightest.
 std::array<float, 5> exposure_gains(float range);
