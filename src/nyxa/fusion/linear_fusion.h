@@ -61,8 +61,8 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
                                     const _tag_RAWImage& merged, const effect_param& tuning, const Methods& methods,
                                     cv::Mat& fused, cv::Mat& output);
 
-// For scenes that want a single exposure: brightens the merged reference into `output`. The plain way goes farther.
+// For scenes that want a single exposure: brightens the merged reference into `output`.
 void brighten_alone(const AlignedBracket& bracket, const _tag_RAWImage& merged, const effect_param& tuning,
-                    Method method, cv::Mat& output);
+                    cv::Mat& output);
 
 } // namespace nyxe
