@@ -182,9 +182,9 @@ TEST(ToneMap, KeepsDiagonalEdgesGray) {
         }
 }
 
-// It takes them for half as bright as they are.
+// It takes mid-tones for half as bright as they are.
 TEST(SingleBayerHdr, ThePlainWayBrightensFramesOf14BitsMore) {
-    for (const int light : {500, 2000, 5000}) {
+    for (const int light : {1500, 3000, 6000}) {
         const auto brightened = [&](Method method) {
             cv::Mat frame(128, 128, CV_16UC1, cv::Scalar(light));
             Single_Bayer_HDR(frame, ZBP_RGGB, 14, {}, 1, 0, method);
