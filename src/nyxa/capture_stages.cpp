@@ -180,7 +180,7 @@ FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
     if (set_.tuning.methods.demosaiced)
         return demosaic_g_hdr(*bracket_, moved_, set_.hdr_frames[0].totalGain, shown, set_.tuning, picture);
     if (set_.tuning.one_exposure != 0) {
-        brighten_alone(*bracket_, shown, set_.tuning, picture);
+        brighten_alone(*bracket_, shown, set_.tuning, set_.tuning.methods.tone, picture);
         return FusionResult::kFused;
     }
     cv::Mat work = spare_mat();

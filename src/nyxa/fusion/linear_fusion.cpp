@@ -167,13 +167,13 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
 }
 
 void brighten_alone(const AlignedBracket& bracket, const _tag_RAWImage& merged, const effect_param& tuning,
-                    cv::Mat& output) {
+                    Method method, cv::Mat& output) {
     // The less light, the more the shadows are lifted, in stops.
     const float range = std::clamp((static_cast<float>(merged.luxIndex) - 350) / 250 + 0.02f, 0.02f, 1.0f);
     const float face_strength = tuning.portrait_mode != 0 ? bracket.people.light.bright_share : 0;
     PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit =%f", range);
     as_mat(merged).copyTo(output);
-    Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, range, face_strength);
+    Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, range, face_strength, method);
 }
 
 } // namespace nyxe

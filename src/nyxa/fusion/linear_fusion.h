@@ -63,6 +63,6 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
 
 // For scenes that want a single exposure: brightens the merged reference into `output`.
 void brighten_alone(const AlignedBracket& bracket, const _tag_RAWImage& merged, const effect_param& tuning,
-                    cv::Mat& output);
+                    Method method, cv::Mat& output);
 
 } // namespace nyxe
