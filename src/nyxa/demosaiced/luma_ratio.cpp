@@ -95,19 +95,4 @@ void YRatioCvtBayer(const LumaRatio& planes, cv::Mat& frame) {
     });
 }
 
-cv::Mat expose_luma(const cv::Mat& luma, float gain) {
-    GammaTable table(kWhite + 1);
-    for (std::size_t i = 0; i < table.size(); ++i) {
-        const double exposed = std::min(gain * decode(static_cast<double>(i) / kWhite), 1.0);
-        table[i] = static_cast<std::uint16_t>(std::lround(kWhite * encode(exposed)));
-    }
-    cv::Mat result = spare_mat(luma.rows, luma.cols, CV_16SC1);
-    parallel_rows(luma.rows, luma.cols, [&](int y) {
-        const auto* from = luma.ptr<std::int16_t>(y);
-        auto* to = result.ptr<std::int16_t>(y);
-        for (int x = 0; x < luma.cols; ++x) to[x] = static_cast<std::int16_t>(table[static_cast<std::size_t>(from[x])]);
-    });
-    return result;
-}
-
 } // namespace nyxe

@@ -106,16 +106,6 @@ void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& 
     scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits(depth));
 }
 
-void complete_darker(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
-                     const _tag_RAWImage& reference) {
-    const cv::Mat samples = as_mat(reference);
-    for (std::size_t i = 0; i < darker.size(); ++i) {
-        const float stops = bracket.reference().ev - bracket.exposures[i].ev;
-        complete_lights({darker[i], std::exp2(stops), reference.depth}, {samples, 1, reference.depth},
-                        expected_noise(stops, reference.totalGain), reference.bayer);
-    }
-}
-
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning, Method method) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);

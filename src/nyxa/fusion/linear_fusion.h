@@ -33,9 +33,6 @@ void calm_merged(const _tag_RAWImage& merged);
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
                      const effect_param& tuning);
 
-// Completes the lights of each frame in `darker` from what the reference shows: for a fusion of all exposures at once.
-void complete_darker(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, const _tag_RAWImage& reference);
-
 // `reference` is its own frame.
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
                                   const _tag_RAWImage& reference, const effect_param& tuning,
