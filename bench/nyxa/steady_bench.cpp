@@ -91,14 +91,14 @@ void run(const std::string& name, const Scene& scene, const Options& options) {
                     100 * brighter(*now, *usual, 0, 0.1), 100 * brighter(*now, *usual, 0.9, 1));
         std::fflush(stdout);
     };
-    for (const float sway : {3.0f}) {
+    for (const float sway : {3.0f, 6.0f}) {
         Scene windy = scene;
         windy.sway = sway;
         compare((name + " wind " + std::to_string(static_cast<int>(sway))).c_str(), windy);
     }
-    for (const bool faces : {false})
+    for (const bool faces : {false, true})
         for (const float clothes : {0.25f, 1.0f, 4.0f})
-            for (const int percent : {6, 18}) {
+            for (const int percent : {6, 18, 40}) {
                 if (faces && percent != 18) continue;
                 char row[80];
                 std::snprintf(row, sizeof row, "%s %d %% clothes %g%s", name.c_str(), percent,

@@ -29,7 +29,7 @@ int camera_mode_or(int given) {
     return mode != 0 ? mode : given;
 }
 
-int log_level() { return std::getenv("NYXE_LOG") != nullptr ? 2 : 0; }
+int log_level() { return std::getenv("NYXE_LOG") != nullptr ? PRAX_qv::kInfo : 0; }
 
 bool hard_copy_requested() { return Property("vendor.telvane.nyxe_isHardCopy").number() == 1; }
 

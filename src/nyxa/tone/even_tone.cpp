@@ -72,9 +72,7 @@ MonotoneCurve rising_tone(const std::vector<CurvePoint>& brightest, double white
 
 // log2 of the luminance that comes out white. A few lamps don't count: else one that passes would darken all the rest.
 double white_of_scene(const cv::Mat& luminance, double range) {
-    const double kLights = getenv("WQ") ? atof(getenv("WQ")) : 0.03;
-    const double kAbove = getenv("WA") ? atof(getenv("WA")) : 0.7;
-    if (kLights == 0) return -0.6 * range;
+    constexpr double kLights = 0.03, kAbove = 0.7; // stops
     std::vector<float> levels;
     for (int y = 0; y < luminance.rows; ++y)
         levels.insert(levels.end(), luminance.ptr<float>(y), luminance.ptr<float>(y) + luminance.cols);

@@ -22,8 +22,20 @@ struct Brightness {
     float mid;      // well exposed, up to around 192
     float over;     // close to white, from around 224 on
     int dark_range; // the level that 90 % of the pixels stay at or below
-    float level;
+    float usual;    // level
 };
+
+// The mean of what is neither the darkest quarter nor the brightest things, so that few who pass change it.
+float usual_level(const std::array<int, 256>& count, float total) {
+    constexpr float kFrom = 0.25f, kTo = 0.85f;
+    float sum = 0, below = 0;
+    for (std::size_t i = 0; i < 256; ++i) {
+        const float first = std::clamp(below / total, kFrom, kTo);
+        below += static_cast<float>(count[i]);
+        sum += static_cast<float>(i) * (std::clamp(below / total, kFrom, kTo) - first);
+    }
+    return sum / (kTo - kFrom);
+}
 
 Brightness measure(const cv::Mat& thumbnail) {
     const std::array<int, 256> count = count_levels(thumbnail);
@@ -39,14 +51,7 @@ Brightness measure(const cv::Mat& thumbnail) {
     for (int sum = count[0]; static_cast<float>(sum) < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)])
         ++dark_range;
     const float low = share_below(92.5f, 50);
-    static const float kFrom = getenv("QF")?(float)atof(getenv("QF")):0.3f, kTo = getenv("QT")?(float)atof(getenv("QT")):0.9f;
-    float sum = 0, below = 0;
-    for (std::size_t i = 0; i < 256; ++i) {
-        const float upto = below + static_cast<float>(count[i]) / total;
-        sum += static_cast<float>(i) * std::max(std::min(upto, kTo) - std::max(below, kFrom), 0.0f);
-        below = upto;
-    }
-    return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range, sum / (kTo - kFrom)};
+    return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range, usual_level(count, total)};
 }
 
 // Someone who is photographed decides how bright the picture becomes, faces in the distance don't: they are found in
@@ -56,17 +61,17 @@ float weigh_faces(const SceneLight& light) {
     return light.faces ? std::clamp((light.face_size - kFar) / (kClose - kFar), 0.0f, 1.0f) : 0.0f;
 }
 
-// Faces decide as they are. Otherwise the scene has a gentle say only: people in white who pass before it would take
-// several stops from all the rest, as if it were a well-lit one.
+// Faces decide as they are. Otherwise the usual level does: a dark scene is opened up, a lit one keeps its contrast.
+// The shares alone would take several stops from a dark scene before which somebody in white passes.
 float base_offset(const Brightness& scene, const SceneLight& light) {
+    constexpr float kDark = 43, kLit = 72, kLeast = -0.1f;
     const float most = std::max(light.total_gain / -140 + 0.85f, light.total_gain / -600 + 0.7f);
-    static const float kDark = getenv("TD")?(float)atof(getenv("TD")):43, kLit = getenv("TL")?(float)atof(getenv("TL")):75, kLeast = -0.1f;
-    const float lit = std::clamp(std::log(std::max(scene.level, 1.0f) / kDark) / std::log(kLit / kDark), 0.0f, 1.0f);
+    const float lit = std::clamp(std::log(std::max(scene.usual, 1.0f) / kDark) / std::log(kLit / kDark), 0.0f, 1.0f);
     const float whole = most + lit * (kLeast - most);
     const float for_faces = std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) + scene.over +
                             (0.8f * scene.low - 1.5f * scene.mid);
     const float shown = whole + weigh_faces(light) * (for_faces - whole);
-    return std::min(std::max(shown, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
+    return std::min(std::max(shown, kLeast), std::max(most, -kUsualOffset)); // not darker than the reference
 }
 
 int raised_tone_length(const Brightness& scene, const SceneLight& light, const effect_param& tuning) {
