@@ -30,7 +30,9 @@ void CaptureRun::lend_darker() {
     if (highlights_.empty() || engine_.ai_workmode != 1) return;
     const _tag_RAWImage frame = noisy;
     detach(noisy, output_samples());
-    lend(noisy, frame, view_of<const std::uint8_t>(highlights_));
+    // A plain fusion shows it wherever something bright has moved.
+    const bool everywhere = set_.tuning.methods.fusion == Method::kPlain;
+    lend(noisy, frame, everywhere ? View<const std::uint8_t>() : view_of<const std::uint8_t>(highlights_));
 }
 
 void CaptureRun::take_back_darker() {

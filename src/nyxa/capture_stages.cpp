@@ -137,7 +137,8 @@ void CaptureRun::move_darker() {
 }
 
 void CaptureRun::prepare_darker() {
-    if (!set_.tuning.methods.demosaiced) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
+    const Methods& methods = set_.tuning.methods;
+    if (!methods.demosaiced) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning, methods.fusion);
 }
 
 // People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
@@ -174,11 +175,11 @@ FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
     cv::Mat picture = output_samples();
     if (set_.tuning.methods.demosaiced) return demosaic_g_hdr(*bracket_, moved_, shown, set_.tuning, picture);
     if (set_.tuning.one_exposure != 0) {
-        brighten_alone(*bracket_, shown, set_.tuning, picture);
+        brighten_alone(*bracket_, shown, set_.tuning, set_.tuning.methods.tone, picture);
         return FusionResult::kFused;
     }
     cv::Mat work = spare_mat();
-    return linearfusion_vantoplus(*bracket_, darker_, shown, set_.tuning, work, picture);
+    return linearfusion_vantoplus(*bracket_, darker_, shown, set_.tuning, set_.tuning.methods, work, picture);
 }
 
 int CaptureRun::fuse() {

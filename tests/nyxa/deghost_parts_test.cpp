@@ -30,6 +30,28 @@ cv::Mat mask_with(cv::Size size, std::initializer_list<cv::Rect> boxes) {
 
 } // namespace
 
+// The plain maps give bright things that moved to the exposure below the reference, unless they cover too much and no
+// portrait says that there are people; and the portrait to the reference.
+TEST(HighlightWeights, ThePlainMapsSettleGhosts) {
+    constexpr int kSide = 160;
+    const auto weights = [&](int bright_rows, bool portrait) {
+        const cv::Size size(kSide, kSide);
+        const cv::Mat gray(size, CV_8UC1, cv::Scalar(100));
+        std::vector<AlignedExposure> exposures(3);
+        for (AlignedExposure& exposure : exposures) exposure.gray = exposure.brightest = exposure.matched = gray;
+        GhostMasks masks = {cv::Mat(size, CV_8UC1, cv::Scalar(255)), mask_with(size, {{0, 0, kSide, bright_rows}})};
+        const cv::Mat people = portrait ? mask_with(size, {{0, 0, kSide, 40}}) : cv::Mat();
+        const auto maps =
+            calc_hl_ghost_area(exposures, cv::Mat(size, CV_16UC1, cv::Scalar(1600)), masks, people, Method::kPlain);
+        return std::array{maps[1].at<std::uint8_t>(20, 80), maps[1].at<std::uint8_t>(58, 80),
+                          maps[2].at<std::uint8_t>(20, 80), maps[2].at<std::uint8_t>(145, 80)};
+    };
+    using Four = std::array<std::uint8_t, 4>;
+    EXPECT_EQ(weights(70, false), (Four{128, 128, 0, 128})); // 11200 pixels
+    EXPECT_EQ(weights(71, false), (Four{0, 0, 128, 128}));
+    EXPECT_EQ(weights(71, true), (Four{0, 128, 128, 128}));
+}
+
 TEST(Masks, GrowAndShrinkByCrosses) {
     cv::Mat mask = mask_with({20, 20}, {{10, 10, 1, 1}});
     dilate_mask_cross(mask, 2);

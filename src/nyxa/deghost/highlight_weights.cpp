@@ -53,6 +53,32 @@ void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, const cv::M
     if (!portrait.empty()) give_all_to(weights, reference, (portrait >= kSolidPortrait) & unclipped(brightest));
 }
 
+// Where the reference is white, and the exposure below it dark: a lamp that the search for ghosts has missed.
+cv::Mat lost_lights(const std::vector<AlignedExposure>& exposures) {
+    constexpr int kDark = 140;
+    const AlignedExposure &reference = exposures.back(), &darker = exposures[exposures.size() - 2];
+    cv::Mat lost = (reference.gray >= kClipped) & (darker.matched < kDark);
+    erode_mask_cross(lost, kRim);
+    dilate_mask_cross(lost, 3 * kRim);
+    return lost;
+}
+
+// Bright things that moved come from the exposure below the reference, which doesn't clip them; but not when they cover
+// so much that it must be something else than lamps.
+void settle_plain_ghosts(const GhostMasks& masks, const cv::Mat& portrait, const cv::Mat& lost,
+                         std::vector<cv::Mat>& weights) {
+    constexpr int kMostLamps = 11250; // pixels
+    const std::size_t reference = weights.size() - 1;
+    const int area = cv::countNonZero(masks.bright_ghosts);
+    give_all_to(weights, reference, (masks.ghosts != 0) | lost);
+    if (!portrait.empty() || area <= kMostLamps)
+        give_all_to(weights, reference - 1, (masks.ghosts != 0) & (masks.bright_ghosts != 0));
+    if (!portrait.empty())
+        give_all_to(weights, reference, portrait >= kSolidPortrait);
+    else
+        PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", area);
+}
+
 // Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter.
 void refine_reference(const cv::Mat& gray, const cv::Mat& reference_greens, cv::Mat& weight) {
     const GuidedModel filter = fit_guided_model(gray, weight, 8, 1.0f, cv::BORDER_REPLICATE);
@@ -72,14 +98,17 @@ void refine_reference(const cv::Mat& gray, const cv::Mat& reference_greens, cv::
 } // namespace
 
 std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& exposures, const cv::Mat& reference_greens,
-                                        const GhostMasks& masks, const cv::Mat& portrait) {
+                                        const GhostMasks& masks, const cv::Mat& portrait, Method method) {
     QV_ASSERT(exposures.size() >= 2);
     std::vector<cv::Mat> weights;
     for (const AlignedExposure& exposure : exposures) {
         weights.push_back(unclipped(exposure.brightest));
         if (weights.size() > 1) soften_rim(exposure.brightest, weights.back());
     }
-    settle_ghosts(masks, portrait, exposures.back().brightest, weights);
+    if (method == Method::kPlain)
+        settle_plain_ghosts(masks, portrait, lost_lights(exposures), weights);
+    else
+        settle_ghosts(masks, portrait, exposures.back().brightest, weights);
     for (std::size_t i = 1; i < weights.size(); ++i) {
         weights[i].convertTo(weights[i], CV_8U, 0.5, 0.01); // 255 becomes 128
         cv::boxFilter(weights[i], weights[i], CV_8U, {9, 9});

@@ -6,6 +6,7 @@
 
 #include <opencv2/core.hpp>
 
+#include "base/methods.h"
 #include "nyxa/align/align_exposures.h"
 #include "nyxa/deghost/ghost_area.h"
 
@@ -13,9 +14,10 @@ namespace nyxe {
 
 // One 8-bit map an exposure: 0..128, 128 = full weight against the next darker one. The map of the darkest exposure is
 // 0 or 255. `reference_greens` is downsample4_G of the reference; the person under `portrait`, which may be empty,
-// comes from the reference wherever that is not clipped.
+// comes from the reference wherever that is not clipped. The plain maps suit a fusion in which they alone decide.
 std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& exposures, const cv::Mat& reference_greens,
-                                        const GhostMasks& masks, const cv::Mat& portrait);
+                                        const GhostMasks& masks, const cv::Mat& portrait,
+                                        Method method = Method::kBest);
 
 // The mean of the greens of 4 x 4 samples on a 12-bit scale (CV_16UC1).
 cv::Mat downsample4_G(const cv::Mat& frame, cv::Size size, int bayer, int bits);

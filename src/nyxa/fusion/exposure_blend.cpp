@@ -40,6 +40,15 @@ template <class T> void take_brighter(const Exposure& brighter, int y, cv::Mat& 
         to[x] = static_cast<T>(static_cast<int>(static_cast<float>(from[x]) * brighter.gain + 0.5f));
 }
 
+template <class T> void write_cell(BayerCell light, int x, int y, cv::Mat& mixed) {
+    light += 0.5f;
+    T *even = mixed.ptr<T>(y) + x, *odd = mixed.ptr<T>(y + 1) + x;
+    even[0] = static_cast<T>(light[0]);
+    even[1] = static_cast<T>(light[1]);
+    odd[0] = static_cast<T>(light[2]);
+    odd[1] = static_cast<T>(light[3]);
+}
+
 // The colours of a cell are mixed alike: else fine bright lines, which the darker exposure shows less sharply or a
 // little beside their place, would change colour from sample to sample.
 template <class T>
@@ -56,21 +65,55 @@ void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& weig
                 continue;
             }
             shares.row(y, scratch, weight.data());
-            T *even = mixed.ptr<T>(y), *odd = mixed.ptr<T>(y + 1);
             for (int x = 0; x < mixed.cols; x += 2) {
                 const BayerCell p = dark.at(x, y), r = bright.at(x, y), seen = r / white;
                 const float share = taken(weight[static_cast<std::size_t>(x)], highest(seen));
-                const BayerCell light = p + clip(most((kBelow - seen) / 0.2f, BayerCell{} + share)) * (r - p) + 0.5f;
-                even[x] = static_cast<T>(light[0]);
-                even[x + 1] = static_cast<T>(light[1]);
-                odd[x] = static_cast<T>(light[2]);
-                odd[x + 1] = static_cast<T>(light[3]);
+                const BayerCell light = p + clip(most((kBelow - seen) / 0.2f, BayerCell{} + share)) * (r - p);
+                write_cell<T>(light, x, y, mixed);
+            }
+        }
+    });
+}
+
+// What a cell of the brighter exposure stands for, where its white is 1 and that of the darker one `white`. What it
+// clips is at least as bright as there. When it has to show a lamp alone that was elsewhere in the darker one, that is
+// white. As they are, lights that move, and the rims of others, would be gray.
+BayerCell unclipped(BayerCell bright, BayerCell dark, float share, float white) {
+    const float clipped = std::clamp(-10 * highest(-bright) - 8.5f, 0.0f, 1.0f);
+    const float alone = std::clamp(4 * share - 2, 0.0f, 1.0f);
+    const float gone = std::clamp(2 - 2 * highest(dark), 0.0f, 1.0f);
+    const BayerCell light = most(dark, bright);
+    return bright + clipped * (light + alone * gone * (white - light) - bright);
+}
+
+template <class T>
+void weigh(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
+    constexpr float kWhole = 128;
+    const float white = brighter.gain * static_cast<float>(white_level(brighter.bits));
+    const CellView dark(darker, white), bright(brighter, white);
+    const float whole = darker.gain * static_cast<float>(white_level(darker.bits)) / white;
+    const EnlargedPlane<std::uint8_t> shares(weights, mixed.cols, mixed.rows);
+    parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
+        std::vector<float> scratch, weight(static_cast<std::size_t>(mixed.cols));
+        for (int y = 2 * begin; y < 2 * end; y += 2) {
+            shares.row(y, scratch, weight.data());
+            for (int x = 0; x < mixed.cols; x += 2) {
+                const float share = weight[static_cast<std::size_t>(x)] / kWhole;
+                const BayerCell p = dark.at(x, y), r = bright.at(x, y);
+                write_cell<T>(white * (p + share * (unclipped(r, p, share, whole) - p)), x, y, mixed);
             }
         }
     });
 }
 
 } // namespace
+
+void blend_by_weights(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
+    if (mixed.depth() == CV_32S)
+        weigh<std::int32_t>(darker, brighter, weights, mixed);
+    else
+        weigh<std::uint16_t>(darker, brighter, weights, mixed);
+}
 
 void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed) {
     if (mixed.depth() == CV_32S)

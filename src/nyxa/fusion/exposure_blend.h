@@ -16,6 +16,9 @@ struct Exposure {
 // CV_16UC1 or CV_32SC1, and may be one of them.
 void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed);
 
+// The plain way: the weights alone decide, clipped or not.
+void blend_by_weights(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed);
+
 // Whether a blend takes anything from a darker exposure, whatever the weights. What is well below clipping is right.
 bool darker_can_show(const cv::Mat& brighter, int bits);
 

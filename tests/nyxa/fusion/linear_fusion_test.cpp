@@ -99,6 +99,30 @@ TEST(LinearFusion, ALightChangesNothingBesideIt) {
     EXPECT_EQ(cv::norm(mix(bright), mix(lit), cv::NORM_INF), 0);
 }
 
+// Weights of 128 take the brighter exposure. What that clips alone is as bright as in the darker one, or a light that
+// was elsewhere, and white.
+TEST(LinearFusion, ThePlainBlendGoesByWeights) {
+    struct Case {
+        int weight, dark, bright, mixed;
+    };
+    for (const Case& expected : {Case{0, 1000, 4000, 8000},
+                                 {128, 1000, 4000, 16000},
+                                 {32, 1000, 4000, 10000},
+                                 {0, 9000, 16383, 72000},
+                                 {32, 9000, 16383, 72000},
+                                 {32, 7000, 16383, 58383},
+                                 {128, 9000, 16383, 72000},
+                                 {128, 1000, 16383, 8 * 32767},
+                                 {128, 9000, 13000, 52000}}) {
+        const cv::Mat weights(2, 2, CV_8UC1, cv::Scalar(expected.weight));
+        const cv::Mat dark(8, 8, CV_16UC1, cv::Scalar(expected.dark)),
+            bright(8, 8, CV_16UC1, cv::Scalar(expected.bright));
+        cv::Mat fused(8, 8, CV_32SC1);
+        blend_by_weights({dark, 8, 15}, {bright, 4, 14}, weights, fused);
+        EXPECT_NEAR(fused.at<std::int32_t>(3, 4), expected.mixed, 1) << expected.weight << ' ' << expected.bright;
+    }
+}
+
 // Somebody gray stood there in the darker exposure. Raised until red fits, everything would turn white.
 TEST(LinearFusion, RedPaintStaysRedWhereSomebodyHasPassed) {
     const cv::Mat weights(2, 2, CV_8UC1, cv::Scalar(0));
@@ -271,6 +295,26 @@ TEST(LinearFusion, MovingLampsShowOnceAndWhite) {
     const auto [r, g, b] = colour_of(picture, {middle.x / 2 * 2 - 4, middle.y / 2 * 2 - 4, 8, 8});
     EXPECT_NEAR(r / g, 1, 0.05);
     EXPECT_NEAR(b / g, 0.9, 0.15); // a little warm, as it is
+}
+
+// Whether one exposure clips it or two.
+TEST(LinearFusion, PlainMethodsShowLampsThatMoveOnceAndWhite) {
+    for (const float light : {1.0f, 8.0f}) {
+        sim::Scene scene = sim::street_scene(1024, 768).dimmed(light);
+        scene.movers = {sim::moving_lamp(scene)};
+        Bracket bracket(scene, steady_bracket());
+        bracket.methods = plain_methods(3);
+        const cv::Mat picture = bracket.fuse();
+        ASSERT_EQ(bracket.result, FusionResult::kFused);
+        cv::Mat gray;
+        cv::resize(picture(cv::Rect(200, 476, 240, 112)), gray, {}, 0.5, 0.5, cv::INTER_AREA);
+        std::vector<std::vector<cv::Point>> outlines;
+        cv::findContours(gray > 0.8 * 16383, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
+        EXPECT_EQ(std::count_if(outlines.begin(), outlines.end(),
+                                [](const auto& outline) { return cv::contourArea(outline) > 100; }),
+                  1)
+            << light;
+    }
 }
 
 // Skin that clips in red and green alone has moved since the darker exposures were taken. It keeps its hue.

@@ -7,6 +7,7 @@
 
 #include "base/bayer.h"
 #include "base/tone_tables.h"
+#include "nyxa/tone/single_bayer_hdr.h"
 
 namespace nyxe {
 
@@ -179,6 +180,20 @@ TEST(ToneMap, KeepsDiagonalEdgesGray) {
                 }
             EXPECT_LT(worst, 1.6f) << direction << ", " << place;
         }
+}
+
+// It takes mid-tones for half as bright as they are.
+TEST(SingleBayerHdr, ThePlainWayBrightensFramesOf14BitsMore) {
+    for (const int light : {1500, 3000, 6000}) {
+        const auto brightened = [&](Method method) {
+            cv::Mat frame(128, 128, CV_16UC1, cv::Scalar(light));
+            Single_Bayer_HDR(frame, ZBP_RGGB, 14, {}, 1, 0, method);
+            return frame.at<std::uint16_t>(64, 64);
+        };
+        EXPECT_GT(brightened(Method::kBest), light) << light;
+        EXPECT_GT(brightened(Method::kPlain), 1.1 * brightened(Method::kBest)) << light;
+        EXPECT_LE(brightened(Method::kPlain), 2 * brightened(Method::kBest)) << light;
+    }
 }
 
 } // namespace nyxe
