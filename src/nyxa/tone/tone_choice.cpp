@@ -21,7 +21,20 @@ struct Brightness {
     float mid;      // well exposed, up to around 192
     float over;     // close to white, from around 224 on
     int dark_range; // the level that 90 % of the pixels stay at or below
+    float usual;    // level
 };
+
+// The mean of what is neither the darkest quarter nor the brightest things, so that few who pass change it.
+float usual_level(const std::array<int, 256>& count, float total) {
+    constexpr float kFrom = 0.25f, kTo = 0.85f;
+    float sum = 0, below = 0;
+    for (std::size_t i = 0; i < 256; ++i) {
+        const float first = std::clamp(below / total, kFrom, kTo);
+        below += static_cast<float>(count[i]);
+        sum += static_cast<float>(i) * (std::clamp(below / total, kFrom, kTo) - first);
+    }
+    return sum / (kTo - kFrom);
+}
 
 // A level at which one share ends and the next begins, over so many levels to both sides.
 struct Border {
@@ -51,7 +64,7 @@ Brightness measure(const cv::Mat& thumbnail, const Borders& borders) {
     for (int sum = count[0]; static_cast<float>(sum) < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)])
         ++dark_range;
     const float low = share_below(borders.low);
-    return {low, share_below(borders.mid) - low, 1 - share_below(borders.over), dark_range};
+    return {low, share_below(borders.mid) - low, 1 - share_below(borders.over), dark_range, usual_level(count, total)};
 }
 
 // Someone who is photographed decides how bright the picture becomes, faces in the distance don't: they are found in
@@ -71,14 +84,15 @@ float asked_by_face(const Brightness& scene, int face_lum) {
            (0.8f * scene.low - 1.5f * scene.mid);
 }
 
-// Faces decide as they are. Otherwise the scene has a gentle say only: people in white who pass before it would take
-// several stops from all the rest, as if it were a well-lit one.
+// Faces decide as they are. Otherwise the usual level does: a dark scene is opened up, a lit one keeps its contrast.
+// The shares alone would take several stops from a dark scene before which somebody in white passes.
 float base_offset(const Brightness& scene, const SceneLight& light) {
-    constexpr float kSay = 0.1f;
+    constexpr float kDark = 43, kLit = 72, kLeast = -0.1f;
     const float most = std::max(light.total_gain / -140 + 0.85f, light.total_gain / -600 + 0.7f);
-    const float whole = most + kSay * (asked_by_scene(scene, light.total_gain) - 1);
+    const float lit = std::clamp(std::log(std::max(scene.usual, 1.0f) / kDark) / std::log(kLit / kDark), 0.0f, 1.0f);
+    const float whole = most + lit * (kLeast - most);
     const float shown = whole + weigh_faces(light) * (asked_by_face(scene, light.face_lum) - whole);
-    return std::min(std::max(shown, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
+    return std::min(std::max(shown, kLeast), std::max(most, -kUsualOffset)); // not darker than the reference
 }
 
 // The shares of the picture decide alone, or any face.

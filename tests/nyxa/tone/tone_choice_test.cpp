@@ -86,8 +86,10 @@ TEST(ToneChoice, ABrightMinorityTakesLittleFromTheDark) {
     SceneLight light = {cv::Mat(20, 20, CV_8UC1, cv::Scalar(15))};
     light.total_gain = 16;
     const float dark = choose_tone(light, {}).hdr_bit_offset;
-    light.thumbnail.colRange(0, 6).setTo(150);
-    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.15f);
+    light.thumbnail.colRange(0, 3).setTo(150);
+    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.05f);
+    light.thumbnail.colRange(3, 6).setTo(150); // nearly a third of the picture
+    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.25f);
     light.thumbnail.setTo(150); // a bright scene needs less
     EXPECT_LT(choose_tone(light, {}).hdr_bit_offset, dark - 0.2f);
 }
