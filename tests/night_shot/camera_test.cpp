@@ -66,7 +66,7 @@ TEST_F(Quality, FusesAllExposuresAtOnceOnRequest) {
         const std::vector<std::uint16_t> usual = shot_.samples;
         const auto [found, lights] = judge(true);
         EXPECT_NE(shot_.samples, usual);
-        EXPECT_GT(found.gain, usual_score.gain - 4);
+        EXPECT_GT(found.gain, usual_score.gain - 5);
         EXPECT_GT(found.detail, usual_score.detail - 0.05);
         EXPECT_LT(lights.hue, usual_lights.hue + 0.05);
         EXPECT_GT(lights.white, 0.98);

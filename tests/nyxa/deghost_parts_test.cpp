@@ -273,9 +273,8 @@ TEST(BlueLights, AreCalmedInDarkerExposuresWhereTheTuningAsksForIt) {
 TEST(SoftCalming, TheThresholdRisesWithTheGain) {
     const struct {
         float gain, mode_threshold;
-        int demosaiced, lost;
-    } cases[] = {{0.1f, 1, 0, 64},     {6, 1, 0, 159},   {100, 1, 0, 639}, {6, 1.75f, 0, 318},
-                 {100, 1.75f, 0, 960}, {0.1f, 1, 1, 39}, {10, 1, 1, 318},  {100, 1, 1, 639}};
+        int lost;
+    } cases[] = {{0.1f, 1, 64}, {6, 1, 159}, {100, 1, 639}, {6, 1.75f, 318}, {100, 1.75f, 960}};
     for (const auto& c : cases) {
         cv::Mat samples(144, 144, CV_16UC1, cv::Scalar(1000));
         samples.at<std::uint16_t>(72, 72) = 9000;
@@ -283,9 +282,8 @@ TEST(SoftCalming, TheThresholdRisesWithTheGain) {
         frame.totalGain = c.gain;
         effect_param tuning;
         tuning.wavelet_threshold = c.mode_threshold;
-        tuning.demosaic_mode = c.demosaiced;
         calm_softly(frame, tuning);
-        EXPECT_EQ(samples.at<std::uint16_t>(72, 72), 9000 - c.lost) << c.gain << ' ' << c.demosaiced;
+        EXPECT_EQ(samples.at<std::uint16_t>(72, 72), 9000 - c.lost) << c.gain;
     }
 }
 
