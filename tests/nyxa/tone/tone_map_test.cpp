@@ -114,7 +114,7 @@ TEST(ToneMap, FacesBeforeWindowsGetTheirOwnGain) {
     EXPECT_NEAR(error(people), 0, 0.2);
 }
 
-// A bar's sign is as red as it is, however strong. A lamp is white, as to the eye: there all colours are strong.
+// A bar's sign is as red as it is, however strong. A lamp is white, as to the eye.
 TEST(ToneMap, OnlyLampsGetPaler) {
     const auto blue_in = [](float light, float share) {
         cv::Mat frame(16, 64, CV_32SC1);
@@ -125,7 +125,7 @@ TEST(ToneMap, OnlyLampsGetPaler) {
         return output.at<std::uint16_t>(9, 33) / static_cast<double>(output.at<std::uint16_t>(8, 32));
     };
     for (const float light : {0.002f, 0.06f, 0.5f}) EXPECT_NEAR(blue_in(light, 0.1f), 0.1, 0.02) << light;
-    EXPECT_NEAR(blue_in(0.06f, 0.6f), 0.6, 0.05);
+    EXPECT_NEAR(blue_in(0.002f, 0.6f), 0.6, 0.02);
     EXPECT_GT(blue_in(0.8f, 0.6f), 0.9);
 }
 
