@@ -26,8 +26,8 @@ public:
     // An 8-bit gray image. It is shared, not copied, and must stay as it is.
     CornerMotion(const cv::Mat& reference, CornerUser user);
 
-    // The images have the size of the reference and about its brightness: calcHistMatchLut or calcDecileMatchLut brings
-    // them there. The maps lead from a place of the reference to the one in the image, both in pixels of these images;
+    // The images have the size of the reference and about its brightness: calcHistMatchLut brings them there. The maps
+    // lead from a place of the reference to the one in the image, both in pixels of these images;
     // registration::enlarged takes them to larger ones. Nothing for an image in which too few corners were found again.
     std::vector<std::optional<Homography>> find(const std::vector<cv::Mat>& images) const;
 

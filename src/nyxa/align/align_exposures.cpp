@@ -13,6 +13,7 @@
 #include "registration/corner_motion.h"
 #include "registration/raw_warp.h"
 #include "registration/registration.h"
+#include "registration/valid_rectangle.h"
 #include "registration/warp_bilinear.h"
 
 namespace nyxe {
