@@ -9,7 +9,6 @@ namespace nyxe::registration {
 namespace {
 
 constexpr double kDegree = 3.14 / 180;
-constexpr double kExact = 1e-4; // pixels: the pairs alone decide
 
 constexpr TrackRules kCellCorners = {
     .corners = CornerKind::kCells,
@@ -34,11 +33,11 @@ constexpr FitRules kFivePairs = {
     .bend = kDegree,
     .most_turn = 4 * kDegree,
     .least_size = 0.95,
-    .error = kExact,
+    .error = 0.1,
     .shift = 0,
 };
 
-// Many corners and a fit that forgives more, for very dark pictures.
+// Corners that look less alike, and a fit that forgives more.
 constexpr TrackRules kPeakCorners = {
     .corners = CornerKind::kPeaks,
     .most_corners = 97,
@@ -48,8 +47,8 @@ constexpr TrackRules kPeakCorners = {
     .coarse_precision = 0.01,
     .fine_precision = 0.01,
     .farthest = 0,
-    .least_determinant = 1e-4,
-    .least_corner = 0,
+    .least_determinant = 1,
+    .least_corner = 6, // anything less and noise is followed, which stands still in every frame
 };
 
 constexpr FitRules kFourPairs = {
@@ -62,7 +61,7 @@ constexpr FitRules kFourPairs = {
     .bend = 1e-6,
     .most_turn = 4 * kDegree,
     .least_size = 0.95,
-    .error = kExact,
+    .error = 0.1,
     .shift = 0,
 };
 

@@ -35,7 +35,7 @@ struct FitRules {
     double bend;       // least tangent between three of them, so that they lie on no line
     double most_turn;  // tangent of the angle by which a side of the picture may turn
     double least_size; // share of its length that the side keeps, and the other way round
-    double error;      // pixels that a pair is typically off: the larger, the more counts what hands usually do
+    double error;      // pixels that a pair is typically off: few pairs leave the rest to what hands usually do
     int shift;         // so many pairs give a shift at least when all agree, 0 where they don't
 };
 

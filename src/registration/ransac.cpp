@@ -15,6 +15,8 @@ namespace {
 struct UnitPair {
     cv::Point2d from, to;
 };
+constexpr double kExact = 1e-4; // pixels: the pairs alone decide
+
 using UnitPairs = std::vector<UnitPair>;
 
 // Draws samples whose pairs lie apart and on no line, in both images.
@@ -110,7 +112,7 @@ public:
             UnitPairs sample;
             for (const std::size_t index : sampler.ransac_pick_samples()) sample.push_back(in_units_[index]);
             if (std::ssize(sample) < rules_.sample) continue;
-            const Motion guess = fit(sample);
+            const Motion guess = fit(sample, kExact);
             UnitPairs company = supporters(guess);
             if (company.size() <= agreed.size() || !plausible(guess)) continue;
             best = guess;
@@ -119,7 +121,7 @@ public:
         }
         if (std::ssize(agreed) < rules_.sample) return std::nullopt;
         PRAX_qv::logPrint(PRAX_qv::kInfo, "ptNum:%d", static_cast<int>(agreed.size()));
-        const Motion refined = fit(agreed);
+        const Motion refined = fit(agreed, rules_.error);
         return plane_.to_pixels(plausible(refined) ? refined : *best);
     }
 
@@ -134,7 +136,9 @@ public:
     }
 
 private:
-    Motion fit(const UnitPairs& pairs) const { return calcPerspectiveMatrix(pairs, rules_.error / plane_.unit()); }
+    Motion fit(const UnitPairs& pairs, double error) const {
+        return calcPerspectiveMatrix(pairs, error / plane_.unit());
+    }
     bool plausible(const Motion& motion) const { return ransac_check_model(rules_, plane_.to_pixels(motion), size_); }
 
     UnitPairs supporters(const Motion& motion) const {
