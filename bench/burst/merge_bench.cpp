@@ -11,6 +11,7 @@
 #include "simulator/measure.h"
 #include "timing.h"
 #include "vanto/raw_sharpen.h"
+#include "vanto/structure_sharpen.h"
 #include "vanto/vanto.h"
 
 using namespace nyxe;
@@ -57,7 +58,7 @@ struct Bench {
         report("MF_Impl, six frames", time, {frames[0].view(), 0}, area);
     }
 
-    void vanto() const {
+    void vanto(const char* name, Method method) const {
         sim::SimulatedCapture work = capture;
         std::vector<std::uint16_t> samples(work.frames[0].samples.size());
         std::vector<OvlxImage> frames;
@@ -66,10 +67,11 @@ struct Bench {
         output.planes[0] = reinterpret_cast<std::uint8_t*>(samples.data());
         VANTOrawInfo info;
         std::copy_n(work.frames[0].info.blackLevel, 4, info.u32BlackLevel.begin());
+        info.fSensorGain = work.frames[0].info.sensorGain;
         const double time = fastest(
             [&] {
                 VANTOHandle* handle = nullptr;
-                if (KVANTO_VANTOPLUS_Init(nullptr, handle) != KEL_NYXE_OK) std::exit(1);
+                if (KVANTO_VANTOPLUS_Init(nullptr, handle, method) != KEL_NYXE_OK) std::exit(1);
                 KVANTO_SetRawInfo(*handle, info);
                 if (KVANTO_ProcessFrames_MT(*handle, frames, 0) != KEL_NYXE_OK ||
                     KVANTO_RunVantoplusImage(*handle, {}, output) != KEL_NYXE_OK)
@@ -77,8 +79,7 @@ struct Bench {
                 KVANTO_VANTOPLUS_Uninit(handle);
             },
             runs);
-        report("VANTO, six frames", time,
-               {{samples.data(), output.width, output.height}, static_cast<float>(info.u32BlackLevel[0])},
+        report(name, time, {{samples.data(), output.width, output.height}, static_cast<float>(info.u32BlackLevel[0])},
                {0, 0, output.width, output.height});
     }
 
@@ -108,13 +109,16 @@ struct Bench {
         sim::SimulatedCapture work = capture;
         const _tag_RAWImage frame = work.records()[0];
         std::vector<std::uint16_t> result(work.frames[0].samples.size());
-        const double time = fastest(
-            [&] {
-                KVANTO_RawSharpen(frame.view(), {result.data(), frame.width, frame.height}, frame.depth, 60);
-            },
-            runs);
-        std::printf("%-26s %6.0f ms, %.1f times a parallel copy\n", "RAW sharpening", time,
-                    time / plain_copy(as_mat(frame)));
+        const View<std::uint16_t> target(result.data(), frame.width, frame.height);
+        const double copy = plain_copy(as_mat(frame));
+        const auto time = [&](const char* name, auto&& sharpen) {
+            const double best = fastest(sharpen, runs);
+            std::printf("%-26s %6.0f ms, %.1f times a parallel copy\n", name, best, best / copy);
+        };
+        time("RAW sharpening", [&] { sharpen_structure(frame.view(), target, frame.depth, 60); });
+        time("RAW sharpening, plain", [&] {
+            KVANTO_RawSharpen(frame.view(), target, frame.depth, frame.bayer, {.sharpLevel = 60, .baseSharpLevel = 60});
+        });
     }
 };
 
@@ -129,7 +133,8 @@ int main(int argc, char** argv) {
     const sim::SimulatedCapture capture = sim::simulate(scene, settings);
 
     const Bench bench{capture, argc > 3 ? std::atoi(argv[3]) : 3};
-    bench.vanto();
+    bench.vanto("VANTO, six frames", Method::kBest);
+    bench.vanto("VANTO, plain", Method::kPlain);
     bench.mf_impl();
     bench.lumfa("LUMFA, six frames", 6, 1);
     bench.lumfa("LUMFA, two frames", 2, 1);
