@@ -12,11 +12,11 @@ namespace nyxe::registration {
 
 namespace {
 
+constexpr double kExact = 1e-4; // pixels: the pairs alone decide
+
 struct UnitPair {
     cv::Point2d from, to;
 };
-constexpr double kExact = 1e-4; // pixels: the pairs alone decide
-
 using UnitPairs = std::vector<UnitPair>;
 
 // Draws samples whose pairs lie apart and on no line, in both images.
