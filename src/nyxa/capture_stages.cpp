@@ -115,7 +115,8 @@ void CaptureRun::align() {
     aligned_ = guarded([&] {
         const bool alone = set_.tuning.one_exposure != 0;
         const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
-        std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames, set_.tuning);
+        std::optional<std::vector<AlignedExposure>> exposures =
+            get_warp_matrix(frames, set_.tuning, set_.tuning.methods.camera_motion);
         if (!exposures || cancelled_) return KEL_NYXE_OK;
         const bool plain = set_.tuning.methods.ghosts == Method::kPlain;
         const Differences differences = plain ? Differences::kAll : Differences::kBeyondNoise;
