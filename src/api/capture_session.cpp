@@ -93,7 +93,7 @@ int CaptureSession::add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInput
     if (engine_ == nullptr) return KEL_NYXE_ERR_NOT_READY;
     if (list->index >= list->count || list->count > KEL_NYXE_MAX_FRAMES)
         return NYXE_REFUSE("frame %u of %u", list->index, list->count);
-    if (arrivals_.begins_capture(list->index)) capture_.clear();
+    capture_.drop(arrivals_.add(list->index, list->count));
     if (const int result = check_added_frame(*info, *list)) return result;
 
     InputFrame frame;
