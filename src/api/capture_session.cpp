@@ -9,6 +9,7 @@
 #include "api/input_check.h"
 #include "api/plane_copy.h"
 #include "api/settings.h"
+#include "base/guard.h"
 #include "base/spare_memory.h"
 #include "quietnet/tensor_processor.h"
 
@@ -47,7 +48,8 @@ CaptureSession::~CaptureSession() {
 }
 
 int CaptureSession::init() {
-    const int runtime = quietnet::call_in_time([] { return quietnet::tensor_processor().KelHtpInit(0, 0, 0, 0); });
+    const int runtime = guarded_twice(
+        [] { return quietnet::call_in_time([] { return quietnet::tensor_processor().KelHtpInit(0, 0, 0, 0); }); });
     runtime_ready_ = runtime == 0;
     if (!runtime_ready_) {
         PRAX_qv::notice("pictures are denoised without the tensor processor: its runtime did not start, code %d",
@@ -55,11 +57,15 @@ int CaptureSession::init() {
         param_.use_hta = 0;
     }
     const std::int64_t bytes = get_working_buffer_size(param_.cameramode, param_.width, param_.height);
-    return bytes > 0 && !memory_.map(bytes) ? KEL_NYXE_ERR_NO_MEMORY : KEL_NYXE_OK;
+    return bytes > 0 && !memory_.map(bytes) && !memory_.map(bytes) ? KEL_NYXE_ERR_NO_MEMORY : KEL_NYXE_OK;
 }
 
 int CaptureSession::pre_process() {
     if (!memory_.mapped()) return KEL_NYXE_ERR_NOT_READY;
+    return guarded_twice([this] { return start_engine(); });
+}
+
+int CaptureSession::start_engine() {
     post_process();
     prepare_threads();
     tidying_.open();
@@ -105,7 +111,7 @@ int CaptureSession::add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInput
     frame.info = *info;
     frame.info.totalGain = info->sensorGain * info->ispGain;
     fill_black_levels(frame.info, frame.image.pixelFormat);
-    if (hard_copy_ && !copy_samples(frame)) return KEL_NYXE_ERR_NO_MEMORY;
+    if (hard_copy_ && !copy_samples(frame) && !copy_samples(frame)) return KEL_NYXE_ERR_NO_MEMORY;
 
     capture_.camera_state = list->camera_state;
     capture_.count = list->count;

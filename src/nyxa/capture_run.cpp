@@ -24,10 +24,9 @@ constexpr std::size_t kMostStages = 16; // timing them must never need memory
 
 CaptureRun::CaptureRun(Engine& engine, std::vector<_tag_RAWImage> frames, DSKMG_Param& param, OvlxImage& output,
                        Progress progress)
-    : engine_(engine), param_(param), output_(output), progress_(progress) {
+    : engine_(engine), param_(param), output_(output), progress_(progress), captured_(frames) {
     record_.stages.reserve(kMostStages);
     param_.ai_workmode = engine_.ai_workmode; // only a denoiser that started needs copies to work from
-    for (const _tag_RAWImage& frame : frames) capture_order_.push_back(frame.data);
     set_.frames = std::move(frames);
 }
 
@@ -76,6 +75,7 @@ bool CaptureRun::has_single_frame() {
 
 int CaptureRun::run_stages() {
     const int prepared = timed("prepare", [&] { return preprocess_frames(); });
+    if (set_.hdr_frames.empty()) return prepared;
     ask(0, 0); // a cancelled capture ends after the next stage, which makes the frame to show
     timed("lens shading", [&] { correct_exposures(); });
     if (prepared != KEL_NYXE_OK) return prepared;

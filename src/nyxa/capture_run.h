@@ -109,7 +109,7 @@ private:
     DSKMG_Param& param_;
     OvlxImage& output_;
     Progress progress_;
-    std::vector<const std::uint16_t*> capture_order_; // the frames' samples
+    const std::vector<_tag_RAWImage> captured_; // the frames in capture order, as they came
     FrameSet set_;
     cv::Mat gain_map_;
     // Where the darker exposures can show; empty when they hardly can. The denoiser may still look at them when a stage

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "base/guard.h"
 #include "base/legal_notice.h"
 #include "base/log.h"
 #include "base/mat.h"
@@ -64,6 +65,18 @@ private:
     RpcBuffer samples_;
 };
 
+int add_chosen(const DSKMG_Param& param, std::optional<ChosenFrame>& chosen, std::vector<_tag_RAWImage>& frames) {
+    const auto place = static_cast<std::size_t>(std::max(param.ref_idx, 0));
+    if (place < 2 || place > 7 || place >= frames.size()) {
+        logPrint(PRAX_qv::kInfo, "ref_index out of range: 2~ 7");
+        return KEL_NYXE_OK;
+    }
+    chosen.emplace(frames[place]);
+    if (!*chosen) return KEL_NYXE_ERR_NO_MEMORY;
+    frames.insert(frames.begin() + static_cast<std::ptrdiff_t>(place), chosen->record());
+    return KEL_NYXE_OK;
+}
+
 // Takes white balance out of what the run has written and brings it to the depth of the frames.
 void finish_output(const CaptureRun& run, int bits, OvlxImage& output) {
     if (!run.wrote_output()) return;
@@ -108,22 +121,19 @@ int Duskmerge_Run(void*, Engine* engine, const std::vector<_tag_RAWImage>& frame
     const ModuleVersionInfo& kernels = *kinetta_GetVersion();
     logPrint(PRAX_qv::kInfo, "\nkinetta version:%s date:%s", kernels.version, kernels.date);
     param_log(frames, param, output);
-    std::vector<_tag_RAWImage> own = frames;
     std::optional<ChosenFrame> chosen;
-    if (param.camerastate == kChosenReference) {
-        const auto place = static_cast<std::size_t>(std::max(param.ref_idx, 0));
-        if (place >= 2 && place <= 7 && place < frames.size()) {
-            chosen.emplace(frames[place]);
-            if (!*chosen) return KEL_NYXE_ERR_NO_MEMORY;
-            own.insert(own.begin() + static_cast<std::ptrdiff_t>(place), chosen->record());
-        } else {
-            logPrint(PRAX_qv::kInfo, "ref_index out of range: 2~ 7");
-        }
-    }
-    CaptureRun run(*engine, std::move(own), param, output, {callback, callback_parameter});
-    const int result = run.run();
-    finish_output(run, frames[0].depth, output);
-    param.out_rect = valid_area(run, param.out_rect, output);
+    std::optional<CaptureRun> run;
+    const auto begin = [&]() -> int {
+        std::vector<_tag_RAWImage> own = frames;
+        if (param.camerastate == kChosenReference)
+            if (const int result = add_chosen(param, chosen, own)) return result;
+        run.emplace(*engine, std::move(own), param, output, Progress{callback, callback_parameter});
+        return KEL_NYXE_OK;
+    };
+    if (const int result = guarded_twice(begin)) return result;
+    const int result = run->run();
+    finish_output(*run, frames[0].depth, output);
+    param.out_rect = valid_area(*run, param.out_rect, output);
     logPrint(PRAX_qv::kInfo, "%s return error code=%d", __func__, result);
     return result;
 }

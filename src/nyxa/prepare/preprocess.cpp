@@ -181,6 +181,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     if (set.tuning.ignore_digital_gain != 0)
         for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
     const int step = 1 << (kWorkingBits - frames[0].depth);
+    set.at_work = true;
     bring_to_working_bits(frames);
     const auto burst = frames.end() - bracket.burst;
     share_black_levels({burst, frames.end()});
