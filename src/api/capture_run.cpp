@@ -74,7 +74,7 @@ int CaptureSession::check_capture(const ProcessRequest& request) const {
             if (share_memory(frame.image, capture_.frames[j].image))
                 return NYXE_REFUSE("frames %u and %u share memory", j, i);
     }
-    if (first.info.totalGain < kLeastGain) return NYXE_REFUSE("frame 0: total gain %f", first.info.totalGain);
+    if (is_missing(first.info.totalGain)) return NYXE_REFUSE("frame 0: total gain %f", first.info.totalGain);
     if (const int result = check_lens_shading(first.info)) return result;
 
     if (request.output->count < 1) return NYXE_REFUSE("no output frame");
@@ -95,11 +95,11 @@ std::vector<_tag_RAWImage> CaptureSession::frame_records(std::int32_t frame_tag)
         _tag_RAWImage record = make_raw_image_record(tight_image(frame.image, frame.image.planes[0]),
                                                      truncate<std::int32_t>(frame.ev), frame.rpc_fd, frame.info);
         record.frame_tag = frame_tag;
-        if (record.totalGain < kLeastGain) {
+        if (is_missing(record.totalGain)) {
             const _tag_RAWFrameInfo& first = capture_.frames[0].info;
             record.totalGain = first.totalGain;
-            if (record.sensorGain < kLeastGain) record.sensorGain = first.sensorGain;
-            if (record.ispGain < kLeastGain) record.ispGain = first.ispGain;
+            if (is_missing(record.sensorGain)) record.sensorGain = first.sensorGain;
+            if (is_missing(record.ispGain)) record.ispGain = first.ispGain;
         }
         records.push_back(record);
     }

@@ -109,7 +109,8 @@ int CaptureSession::add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInput
     frame.ev = list->ev[0];
     frame.rpc_fd = shared_fd(list->rpc_fd[0], frame.image.planes[0]);
     frame.info = *info;
-    frame.info.totalGain = info->sensorGain * info->ispGain;
+    if (is_missing(info->ispGain)) frame.info.ispGain = 0; // else a large sensor gain would hide it
+    frame.info.totalGain = info->sensorGain * frame.info.ispGain;
     fill_black_levels(frame.info, frame.image.pixelFormat);
     if (hard_copy_ && !copy_samples(frame) && !copy_samples(frame)) return KEL_NYXE_ERR_NO_MEMORY;
 

@@ -199,6 +199,7 @@ TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
         {"black level far below the other's", [](Calls& c) { c.info.blackLevel[3] = 1; }},
         {"no gain", [](Calls& c) { c.info.sensorGain = 0; }},
         {"no digital gain", [](Calls& c) { c.info.ispGain = 0; }},
+        {"next to no digital gain", [](Calls& c) { c.info.ispGain = 0.001f; }},
         {"no output", [](Calls& c) { c.output.count = 0; }},
         {"output plane", [](Calls& c) { c.output.frames[0].planes[0] = nullptr; }},
         {"output format", [](Calls& c) { c.output.frames[0].pixelFormat = 0x701; }},

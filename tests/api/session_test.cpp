@@ -78,7 +78,7 @@ TEST(Session, PaddingAndCopiesDoNotShow) {
 TEST(Gains, ThatAreMissingAreThoseOfTheFirstFrame) {
     const tools::Capture capture = simulated(0);
     const Picture plain = take(capture);
-    for (const float gain : {0.0f, 1e-6f}) {
+    for (const float gain : {0.0f, 1e-6f, 0.001f}) {
         tools::Capture spoilt = capture;
         spoilt.frames[1].info.ispGain = gain;
         EXPECT_EQ(take(spoilt).samples, plain.samples) << gain;

@@ -68,6 +68,8 @@ void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
 
 // Darkest first. Frames that are no bracket as reported may be one as they are.
 void sort_frames(std::vector<_tag_RAWImage>& frames) {
+    correct_shutters(frames);
+    correct_black_levels(frames);
     std::vector<_tag_RAWImage> captured = frames;
     sort_by_exposure(frames);
     if (can_be_fused(measure_bracket(frames)) || !correct_reports(captured, frames)) return;
