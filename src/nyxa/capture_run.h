@@ -119,6 +119,7 @@ private:
     std::vector<cv::Mat> moved_;            // the darker exposures, in place; empty while nothing needs them
     DarkerExposures darker_;                // likewise, and when all exposures are fused at once
     bool corrected_ = false;                // the exposures have no black level and lens shading any more
+    int prepared_ = KEL_NYXE_OK;            // how preprocess_frames() ended
     int aligned_ = KEL_NYXE_OK;             // how align() ended
     std::atomic<bool> cancelled_ = false;
     bool wrote_output_ = false;

@@ -74,6 +74,8 @@ int add_chosen(const DSKMG_Param& param, std::optional<ChosenFrame>& chosen, std
     chosen.emplace(frames[place]);
     if (!*chosen) return KEL_NYXE_ERR_NO_MEMORY;
     frames.insert(frames.begin() + static_cast<std::ptrdiff_t>(place), chosen->record());
+    for (std::size_t i = 0; i < frames.size(); ++i)
+        logPrint(PRAX_qv::kDebug, "input_new[%02d] rpc_fd=%d", static_cast<int>(i), frames[i].rpc_fd);
     return KEL_NYXE_OK;
 }
 
@@ -99,6 +101,8 @@ __tag_rect valid_area(const CaptureRun& run, const __tag_rect& narrowed, const O
 int Duskmerge_Init(void* memory_manager, Engine*& engine, const DSKMG_Param& param) {
     PRAX_qv::setLogLevel(static_cast<int>(param.loglevel));
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    logPrint(PRAX_qv::kInfo, "loglevel=%d,workBuffer=%p,handle=%p", static_cast<int>(param.loglevel), memory_manager,
+             static_cast<void*>(engine));
     logPrint(PRAX_qv::kInfo, "width=%d,height=%d,platform=%d,cameramode=%d,camerastate=%d,scene_mode=%d", param.width,
              param.height, param.platform, param.cameramode, param.camerastate, param.scene_mode);
     logPrint(PRAX_qv::kInfo, "ai_workmode=%d,ai_model_index=%d,use_plexo=%d,enable_hvx=%d", param.ai_workmode,
@@ -115,12 +119,12 @@ int Duskmerge_Init(void* memory_manager, Engine*& engine, const DSKMG_Param& par
     return KEL_NYXE_OK;
 }
 
-int Duskmerge_Run(void*, Engine* engine, const std::vector<_tag_RAWImage>& frames, DSKMG_Param& param,
+int Duskmerge_Run(void* memory_manager, Engine* engine, const std::vector<_tag_RAWImage>& frames, DSKMG_Param& param,
                   OvlxImage& output, KEL_NYXE_ProgressCallback callback, void* callback_parameter) {
     if (engine == nullptr) return KEL_NYXE_ERR_NOT_READY;
     const ModuleVersionInfo& kernels = *kinetta_GetVersion();
     logPrint(PRAX_qv::kInfo, "\nkinetta version:%s date:%s", kernels.version, kernels.date);
-    param_log(frames, param, output);
+    param_log(memory_manager, engine, frames, param, output);
     std::optional<ChosenFrame> chosen;
     std::optional<CaptureRun> run;
     const auto begin = [&]() -> int {
