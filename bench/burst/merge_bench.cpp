@@ -11,6 +11,7 @@
 #include "simulator/measure.h"
 #include "timing.h"
 #include "vanto/raw_sharpen.h"
+#include "vanto/structure_sharpen.h"
 #include "vanto/vanto.h"
 
 using namespace nyxe;
@@ -108,13 +109,16 @@ struct Bench {
         sim::SimulatedCapture work = capture;
         const _tag_RAWImage frame = work.records()[0];
         std::vector<std::uint16_t> result(work.frames[0].samples.size());
-        const double time = fastest(
-            [&] {
-                KVANTO_RawSharpen(frame.view(), {result.data(), frame.width, frame.height}, frame.depth, 60);
-            },
-            runs);
-        std::printf("%-26s %6.0f ms, %.1f times a parallel copy\n", "RAW sharpening", time,
-                    time / plain_copy(as_mat(frame)));
+        const View<std::uint16_t> target(result.data(), frame.width, frame.height);
+        const double copy = plain_copy(as_mat(frame));
+        const auto time = [&](const char* name, auto&& sharpen) {
+            const double best = fastest(sharpen, runs);
+            std::printf("%-26s %6.0f ms, %.1f times a parallel copy\n", name, best, best / copy);
+        };
+        time("RAW sharpening", [&] { sharpen_structure(frame.view(), target, frame.depth, 60); });
+        time("RAW sharpening, plain", [&] {
+            KVANTO_RawSharpen(frame.view(), target, frame.depth, frame.bayer, {.sharpLevel = 60, .baseSharpLevel = 60});
+        });
     }
 };
 

@@ -15,6 +15,7 @@
 #include "nyxa/denoise/blue_lights.h"
 #include "raw/lens_shading.h"
 #include "vanto/raw_sharpen.h"
+#include "vanto/structure_sharpen.h"
 
 namespace nyxe {
 
@@ -159,7 +160,11 @@ void CaptureRun::sharpen() {
     logPrint(PRAX_qv::kInfo, "%s %d\n", "sharpness:", sharpness);
     if (sharpness >= 1) {
         const _tag_RAWImage sharp = with_samples(merged(), as_mat(noisy_merged())); // whose noise nobody needs any more
-        KVANTO_RawSharpen(merged().view(), sharp.view(), sharp.depth, sharpness);
+        if (set_.tuning.methods.sharpening == Method::kPlain)
+            KVANTO_RawSharpen(merged().view(), sharp.view(), sharp.depth, sharp.bayer,
+                              {.sharpLevel = sharpness, .baseSharpLevel = sharpness});
+        else
+            sharpen_structure(merged().view(), sharp.view(), sharp.depth, sharpness);
         merged() = sharp;
     }
     passed(12);

@@ -125,10 +125,15 @@ int move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, s
             cv::extractChannel(shown.light, light, position);
             cv::extractChannel(shown.black, black, position);
             std::vector<float> levels = values_of(black, dark), lights = values_of(cv::abs(light), dark);
+            cv::extractChannel(as_mat(blocks[i]), light, position);
+            std::vector<float> seen = values_of(light, light == light);
             const float level = median(levels), doubt = kDoubt * median(lights);
             for (float& other : levels) other = std::abs(other - level);
             const float error =
                 std::hypot(1.86f * median(levels) / std::sqrt(static_cast<float>(levels.size())), doubt);
+            // Nothing is darker than black. Else someone in white stands there, and in the burst elsewhere.
+            const float darkest = quantile(seen, 0.05), noise = quantile(seen, 0.25) - darkest;
+            if (level > darkest + kSure * std::hypot(noise, error)) continue;
             const float weight = 1 / (error * error + drift * drift + kRounded);
             sums[position] += weight * level;
             weights[position] += weight;

@@ -13,14 +13,10 @@ namespace nyxe {
 
 namespace {
 
-std::vector<cv::Mat> gaussian_pyramid(const cv::Mat& image, int levels) {
-    std::vector<cv::Mat> pyramid{image};
-    for (int i = 1; i < levels; ++i) {
-        cv::Mat smaller;
-        cv::pyrDown(pyramid.back(), smaller, {}, cv::BORDER_REFLECT_101);
-        pyramid.push_back(smaller);
-    }
-    return pyramid;
+cv::Mat reduced(const cv::Mat& image) {
+    cv::Mat smaller;
+    cv::pyrDown(image, smaller, {}, cv::BORDER_REFLECT_101);
+    return smaller;
 }
 
 cv::Mat enlarged(const cv::Mat& image, cv::Size size) {
@@ -47,13 +43,21 @@ cv::Mat blend(const cv::Mat& a, const cv::Mat& b, const cv::Mat& share) {
 
 cv::Mat fuse_pair(const cv::Mat& dark, const cv::Mat& bright, const cv::Mat& share) {
     const int levels = static_cast<int>(std::floor(std::log2(std::min(dark.rows, dark.cols) / 16))) + 1;
-    const std::vector<cv::Mat> a = gaussian_pyramid(dark, levels);
-    const std::vector<cv::Mat> b = gaussian_pyramid(bright, levels);
-    const std::vector<cv::Mat> w = gaussian_pyramid(share, levels);
+    return fuse_pair(dark, bright, share, levels, {reduced, enlarged});
+}
+
+cv::Mat fuse_pair(const cv::Mat& dark, const cv::Mat& bright, const cv::Mat& share, int levels,
+                  const PyramidKernels& kernels) {
+    const auto pyramid = [&](const cv::Mat& image) {
+        std::vector<cv::Mat> smaller{image};
+        for (int i = 1; i < levels; ++i) smaller.push_back(kernels.reduce(smaller.back()));
+        return smaller;
+    };
+    const std::vector<cv::Mat> a = pyramid(dark), b = pyramid(bright), w = pyramid(share);
     cv::Mat fused = blend(a.back(), b.back(), w.back());
     for (std::size_t i = a.size() - 1; i-- > 0;) {
-        const cv::Size size = a[i].size();
-        fused = enlarged(fused, size) + blend(a[i] - enlarged(a[i + 1], size), b[i] - enlarged(b[i + 1], size), w[i]);
+        const auto enlarge = [&](const cv::Mat& image) { return kernels.enlarge(image, a[i].size()); };
+        fused = enlarge(fused) + blend(a[i] - enlarge(a[i + 1]), b[i] - enlarge(b[i + 1]), w[i]);
     }
     return fused;
 }

@@ -21,6 +21,9 @@ struct Component {
     int step;  // bytes from one sample to the next
     int wide;
     int high;
+    int odd_beside = 0;       // the sample that is mixed in at odd columns when nothing gets smaller: -1 for the one
+    int even_beside = 0;      // to the left; and at even ones
+    bool upper_alone = false; // of the two rows of a pair of pixels
 };
 
 struct Layout {
@@ -28,12 +31,13 @@ struct Layout {
     std::array<Component, 3> components;
 };
 
-constexpr Layout kLayouts[] = {{0x501, {{{0, 0, 2, 1, 1}, {0, 1, 4, 2, 1}, {0, 3, 4, 2, 1}}}},
-                               {0x601, {{{0, 0, 1, 1, 1}, {1, 0, 1, 2, 2}, {2, 0, 1, 2, 2}}}},
-                               {0x603, {{{0, 0, 1, 1, 1}, {1, 0, 1, 2, 1}, {2, 0, 1, 2, 1}}}},
-                               {0x801, {{{0, 0, 1, 1, 1}, {1, 0, 2, 2, 2}, {1, 1, 2, 2, 2}}}},
-                               {0x802, {{{0, 0, 1, 1, 1}, {1, 1, 2, 2, 2}, {1, 0, 2, 2, 2}}}},
-                               {0x803, {{{0, 0, 1, 1, 1}, {1, 0, 2, 2, 1}, {1, 1, 2, 2, 1}}}}};
+constexpr Layout kLayouts[] = {
+    {0x501, {{{0, 0, 2, 1, 1}, {0, 1, 4, 2, 1, 1, 0}, {0, 3, 4, 2, 1, 0, -1}}}},
+    {0x601, {{{0, 0, 1, 1, 1}, {1, 0, 1, 2, 2, -1, 0}, {2, 0, 1, 2, 2, 0, -1}}}},
+    {0x603, {{{0, 0, 1, 1, 1}, {1, 0, 1, 2, 1, -1, 0}, {2, 0, 1, 2, 1, 0, -1}}}},
+    {0x801, {{{0, 0, 1, 1, 1}, {1, 0, 2, 2, 2, -1, 0}, {1, 1, 2, 2, 2, 0, -1}}}},
+    {0x802, {{{0, 0, 1, 1, 1}, {1, 1, 2, 2, 2, -1, 0}, {1, 0, 2, 2, 2, 0, -1}}}},
+    {0x803, {{{0, 0, 1, 1, 1}, {1, 0, 2, 2, 1, -1, 0, true}, {1, 1, 2, 2, 1, 0, -1, true}}}}};
 
 // The rows and the columns of a block that are looked at.
 std::span<const int> places(int factor) {
@@ -43,18 +47,41 @@ std::span<const int> places(int factor) {
     return factor <= 4 ? std::span<const int>(kTwo) : factor <= 6 ? kThree : kWide;
 }
 
+class Reader {
+public:
+    Reader(const OvlxImage& source, const Component& from) : source_(source), from_(from) {}
+
+    int at(int x, int y) const { return row(y)[x / from_.wide * from_.step]; }
+
+    // For pictures that keep their size: between two samples lies their mean.
+    int between(int x, int y) const {
+        const int own = x / from_.wide, beside = own + (x % 2 == 0 ? from_.even_beside : from_.odd_beside);
+        const int last = (source_.width - 1) / from_.wide;
+        return (row(y)[own * from_.step] + row(y)[std::clamp(beside, 0, last) * from_.step]) / 2;
+    }
+
+private:
+    const std::uint8_t* row(int y) const {
+        return source_.planes[from_.plane] + std::ptrdiff_t{y / from_.high} * source_.pitches[from_.plane] +
+               from_.first;
+    }
+
+    const OvlxImage& source_;
+    const Component& from_;
+};
+
 void reduce(const OvlxImage& source, const Component& from, View<std::uint8_t> to, int factor) {
-    const std::span<const int> at = places(factor);
-    const int count = static_cast<int>(at.size() * at.size());
+    const Reader samples(source, from);
+    const std::span<const int> across = places(factor);
+    const std::span<const int> down = factor == 2 && from.upper_alone ? across.first(1) : across;
+    const int count = static_cast<int>(across.size() * down.size());
     parallel_rows(to.height(), count * to.width(), [&](int y) {
         std::uint8_t* out = to.row(y);
         for (int x = 0; x < to.width(); ++x) {
             int sum = 0;
-            for (const int down : at) {
-                const std::ptrdiff_t row = (factor * y + down) / from.high;
-                const std::uint8_t* samples = source.planes[from.plane] + row * source.pitches[from.plane] + from.first;
-                for (const int right : at) sum += samples[(factor * x + right) / from.wide * from.step];
-            }
+            for (const int row : down)
+                for (const int column : across)
+                    sum += factor == 1 ? samples.between(x, y) : samples.at(factor * x + column, factor * y + row);
             out[x] = static_cast<std::uint8_t>(sum / count);
         }
     });

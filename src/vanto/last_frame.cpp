@@ -28,7 +28,12 @@ constexpr std::array<int, 3> kStill = {9, 4, 4};
 constexpr int kLeastRegion = 10; // pixels; less is noise
 constexpr int kThinnest = 3;     // pixels: so is a line
 
-constexpr double kFlat = 60.0; // squared levels: how much an area may vary and still count as one
+constexpr double kFlat = 1e-6;                      // squared levels: the slightest edge of the guide is one
+constexpr int kAround = 4;                          // pixels of the small images
+constexpr int kAroundLight = 90, kAroundColour = 8; // of the picture's luma and chroma
+
+constexpr float kMostAdded = 127; // levels
+constexpr int kBright = 193;      // from here on the reference is right as it is
 
 bool is_picture(const OvlxImage& image) {
     return (image.pixelFormat == kPixelsNv12 || image.pixelFormat == kPixelsNv21) && image.planes[0] != nullptr &&
@@ -92,7 +97,7 @@ cv::Mat find_motion(const Planes& reference, const Planes& last) {
     };
     fill<std::uint8_t>(mask,
                        [&](int x, int y) { return is_noise(labels.at<int>(y, x)) ? 0 : mask.at<std::uint8_t>(y, x); });
-    cv::dilate(mask, mask, cross, {-1, -1}, 3); // with the mixed pixels around it
+    cv::dilate(mask, mask, cross, {-1, -1}, 1 + 2); // what was eroded, and the mixed pixels around it
     return mask;
 }
 
@@ -104,6 +109,7 @@ Planes added_light(const Planes& reference, const Planes& last) {
         for (int y = 0; y < added[plane].rows; ++y)
             for (int x = 0; x < added[plane].cols; ++x) {
                 float& more = added[plane].at<float>(y, x);
+                more = std::clamp(more, -kMostAdded, kMostAdded);
                 const float light = last[0].at<std::uint8_t>(y, x);
                 const float certain = std::clamp((224 - light) / 96, 0.0f, 1.0f);
                 more = plane == 0 ? std::max(more, 0.0f) * certain : (light < 225 ? more : 0.0f);
@@ -131,11 +137,38 @@ void bridge(cv::Mat& values, const cv::Mat& motion) {
     }
 }
 
+// A colour that would leave the range is none: lights keep theirs, and what is dark takes the last frame's.
+float colour_between(float before, float last, float more, int light) {
+    constexpr int kDark = 64;
+    if (before + more <= 255) return more;
+    return light >= kBright ? 0 : light < kDark ? last - before : 255 - before;
+}
+
+// Makes what is added follow the edges of the reference, and leaves out what would spoil it.
+void smooth_along(Planes reference, const Planes& last, Planes& added) {
+    const cv::Mat light = reference[0].clone();
+    calcHistMatchLut(reference[0], last[0]); // as bright as the picture is going to be
+    for (std::size_t plane = 0; plane < 3; ++plane) GuidedFilterGray(reference[plane], added[plane], kAround, kFlat);
+    parallel_rows(light.rows, light.cols, [&](int y) {
+        for (int x = 0; x < light.cols; ++x) {
+            const bool right = light.at<std::uint8_t>(y, x) >= kBright;
+            if (right) added[0].at<float>(y, x) = 0;
+            for (std::size_t plane = 1; plane < 3; ++plane) {
+                const float before = reference[plane].at<std::uint8_t>(y, x);
+                float& more = added[plane].at<float>(y, x);
+                more = right ? 0.0f
+                             : colour_between(before, last[plane].at<std::uint8_t>(y, x), more,
+                                              reference[0].at<std::uint8_t>(y, x));
+            }
+        }
+    });
+}
+
 // The small values at the size of `guide`, along its edges.
-cv::Mat enlarge(const cv::Mat& small, const cv::Mat& guide) {
+cv::Mat enlarge(const cv::Mat& small, const cv::Mat& guide, int around) {
     cv::Mat large;
     cv::resize(small, large, guide.size(), 0, 0, cv::INTER_LINEAR);
-    FastGuidedFilter(guide, large, large, 4 * kReduction, kFlat, CV_32F, 4);
+    GuidedFilterGray(guide, large, around, kFlat);
     return large;
 }
 
@@ -152,13 +185,16 @@ int LastFrameFusion(const OvlxImage& reference, const OvlxImage& last, const Ovl
         const cv::Mat motion = find_motion(before, after);
         Planes added = added_light(before, after);
         for (cv::Mat& plane : added) bridge(plane, motion);
+        smooth_along(before, after, added);
 
         cv::Mat light = luma(picture);
         cv::Mat colour = chroma(picture);
         Planes planes = {light};
         cv::split(colour, &planes[1]);
-        for (std::size_t plane = 0; plane < 3; ++plane)
-            cv::add(planes[plane], enlarge(added[plane], planes[plane]), added[plane], cv::noArray(), CV_8U);
+        for (std::size_t plane = 0; plane < 3; ++plane) {
+            const cv::Mat more = enlarge(added[plane], planes[plane], plane == 0 ? kAroundLight : kAroundColour);
+            cv::add(planes[plane], more, added[plane], cv::noArray(), CV_8U);
+        }
         cv::Mat pairs;
         cv::merge(&added[1], 2, pairs);
         added[0].copyTo(light);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include <opencv2/imgproc.hpp>
 
@@ -12,6 +13,7 @@
 #include "base/mat.h"
 #include "raw/pair_fusion.h"
 #include "vanto/face_emphasis.h"
+#include "vanto/pyramid_kernels.h"
 #include "vanto/tone_curve.h"
 #include "vanto/tone_tables.h"
 
@@ -118,6 +120,9 @@ cv::Mat share_of_dark(const cv::Mat& dark, const Encoding& encoding) {
     return share;
 }
 
+// Down to a single pixel, so that the exposures' own brightness is shared, too.
+int levels_of(cv::Size size) { return static_cast<int>(std::ceil(std::log2(std::max({size.width, size.height, 2})))); }
+
 // Towards white every gain goes back to 1, so that lamps keep their colour and shape.
 float spare_lights(float gain, float light) {
     constexpr float kFrom = 1792, kTo = 3840;
@@ -162,7 +167,8 @@ void TonemappingBayerResultWithGuided(View<std::uint16_t> frame, const RawLayout
     const CellLight light(frame, layout);
     const Encoding encoding(SelectToneCurve(tone.toneMode), isp_gain);
     const Exposures exposures = expose(light, {frame.width() / 2, frame.height() / 2}, encoding);
-    cv::Mat fused = fuse_pair(exposures.dark, exposures.bright, share_of_dark(exposures.dark, encoding));
+    cv::Mat fused = fuse_pair(exposures.dark, exposures.bright, share_of_dark(exposures.dark, encoding),
+                              levels_of(exposures.dark.size()), {PyramidReduceS16, PyramidExpandS16});
     if (!tone.faces.empty()) emphasise_faces(fused, exposures.bright, find_faces(frame, layout, tone.faces));
     ApplyBurstToneCurve(fused, tone);
     apply(frame, layout, make_gains(light, fused));

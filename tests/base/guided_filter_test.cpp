@@ -23,4 +23,18 @@ TEST(GuidedFilter, SmoothsAreasAndKeepsEdges) {
     EXPECT_EQ(cv::countNonZero(same != 1234), 0);
 }
 
+// The guide's step is as small as can be, and lies far from where the bands meet that it is worked on in.
+TEST(GuidedFilter, FollowsTheSlightestEdge) {
+    cv::Mat guide(500, 80, CV_8UC1, cv::Scalar(200));
+    guide.colRange(40, 80) = 201;
+    cv::Mat values(guide.size(), CV_32FC1, cv::Scalar(-20));
+    values.colRange(40, 80) = 10;
+    cv::Mat noise(guide.size(), CV_32FC1);
+    cv::randn(noise, 0, 4);
+    values += noise;
+    GuidedFilterGray(guide, values, 20, 1e-6);
+    EXPECT_NEAR(cv::norm(values.colRange(0, 40) + 20, cv::NORM_INF), 0, 1);
+    EXPECT_NEAR(cv::norm(values.colRange(40, 80) - 10, cv::NORM_INF), 0, 1);
+}
+
 } // namespace nyxe

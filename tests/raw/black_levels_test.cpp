@@ -101,6 +101,17 @@ TEST(BlackLevels, WhatIsWhiteInEveryExposureIsNotBlack) {
     EXPECT_EQ(frames[0].black_level[0], 1024u);
 }
 
+// Somebody in white has left before the burst: there the darker exposure shows no less than the others.
+TEST(BlackLevels, WhoPassesInWhiteIsNotBlack) {
+    const Frame dark(1024, 1024, {85, 85, 85, 340}), bright(1024, 1024, {340, 340, 340, 340});
+    _tag_RAWImage frames[] = {dark.record, bright.record};
+    frames[0].shutter = 1 / 40.0f;
+    frames[1].shutter = 1 / 10.0f;
+    std::vector<BlockMeans> blocks(std::begin(frames), std::end(frames));
+    EXPECT_EQ(mend_black(frames, blocks, 1).moved, 0);
+    EXPECT_EQ(frames[0].black_level[0], 1024u);
+}
+
 TEST(BlackLevels, ClippedNoiseMakesNoLight) {
     const std::array<double, 4> light = {0, 30, 120, 2000};
     for (const std::uint32_t reported : {0, 1024}) {

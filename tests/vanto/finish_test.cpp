@@ -9,8 +9,10 @@
 #include "vanto/colour_guide.h"
 #include "vanto/downscale.h"
 #include "vanto/last_frame.h"
+#include "vanto/pyramid_kernels.h"
 #include "vanto/tone.h"
 #include "vanto/tone_curve.h"
+#include "vanto/valid_area.h"
 
 namespace nyxe::vanto {
 
@@ -75,6 +77,22 @@ TEST(BurstTone, LightsFaces) {
     EXPECT_NEAR(mean_of(lit, {20, 200, 80, 80}), mean_of(plain, {20, 200, 80, 80}), 40);
 }
 
+// By hand, at the edges and within.
+TEST(BurstTone, PyramidKernels) {
+    const cv::Mat image = (cv::Mat_<std::int16_t>(4, 5) << 0, 160, 0, -80, 32, //
+                           320, 0, 0, 640, 0,                                  //
+                           16, 48, 800, 0, 8,                                  //
+                           0, 0, 1600, 0, 0);
+    const cv::Mat small = PyramidReduceS16(image);
+    const cv::Mat expected = (cv::Mat_<std::int16_t>(2, 3) << 120, 90, 148, 56, 446, 82);
+    EXPECT_EQ(cv::norm(small, expected, cv::NORM_INF), 0) << small;
+    const cv::Mat large = PyramidExpandS16((cv::Mat_<std::int16_t>(2, 2) << 0, 101, 10, 20), {4, 3});
+    const cv::Mat between = (cv::Mat_<std::int16_t>(3, 4) << 0, 51, 101, 101, 5, 33, 61, 61, 10, 15, 20, 20);
+    EXPECT_EQ(cv::norm(large, between, cv::NORM_INF), 0) << large;
+    const cv::Mat single(1, 1, CV_16SC1, cv::Scalar(-7));
+    EXPECT_EQ(PyramidReduceS16(single).at<std::int16_t>(0, 0), -7);
+}
+
 TEST(LastFrame, AddsItsLightButNothingThatMoved) {
     Picture reference;
     for (int y = 0; y < kHeight; ++y)
@@ -83,6 +101,9 @@ TEST(LastFrame, AddsItsLightButNothingThatMoved) {
     last.luma *= 1.5;
     last.chroma.setTo(cv::Scalar(124, 136));
     last.luma(cv::Rect(420, 200, 80, 120)).setTo(30); // someone walked in
+    const cv::Rect lamp(200, 380, 80, 64);
+    reference.luma(lamp) = 200;
+    last.luma(lamp) = 220;
     const Picture picture = reference.copy();
     const Picture before = reference.copy();
     ASSERT_EQ(LastFrameFusion(reference.image(), last.image(), picture.image()), KEL_NYXE_OK);
@@ -91,6 +112,7 @@ TEST(LastFrame, AddsItsLightButNothingThatMoved) {
     };
     EXPECT_NEAR(gain({60, 100, 160, 200}), 1.5, 0.05);
     EXPECT_NEAR(gain({440, 220, 40, 80}), 1.5, 0.1);
+    EXPECT_NEAR(gain({220, 396, 40, 32}), 1, 0.02); // bright enough
     EXPECT_NEAR(cv::mean(picture.chroma)[0], 124, 1);
     EXPECT_NEAR(cv::mean(picture.chroma)[1], 136, 1);
 
@@ -184,6 +206,76 @@ TEST(Downscale, PlanesOfEveryCameraPicture) {
         }
     EXPECT_EQ(DownscaleImageByFactor({0x801, 8, 8, {}, {}}, {}, 9), KEL_NYXE_ERR_INVALID_PARAM);
     EXPECT_EQ(DownscaleImageByFactor({KEL_NYXE_RAW14, 8, 8, {}, {}}, {}, 2), kUnsupportedFormat);
+}
+
+// Where the chroma samples lie shows only in a picture that changes.
+TEST(Downscale, ChromaBetweenItsSamples) {
+    constexpr int kSide = 8;
+    const cv::Mat luma(kSide, kSide, CV_8UC1, cv::Scalar(90));
+    cv::Mat pairs(kSide, kSide / 2, CV_8UC2);
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide / 2; ++x)
+            pairs.at<cv::Vec2b>(y, x) = {static_cast<std::uint8_t>(20 * x + 4 * y),
+                                         static_cast<std::uint8_t>(100 + 20 * x + 4 * y)};
+    OvlxImage source = {0x803, kSide, kSide, {luma.data, pairs.data}, {kSide, kSide}};
+    const auto reduced = [&](int factor) {
+        std::vector<cv::Mat> planes(3);
+        OvlxImage target = {0x604, kSide, kSide, {}, {}};
+        for (std::size_t i = 0; i < 3; ++i) {
+            planes[i] = cv::Mat::zeros(kSide, kSide, CV_8UC1);
+            target.planes[i] = planes[i].data;
+            target.pitches[i] = kSide;
+        }
+        EXPECT_EQ(DownscaleImageByFactor(source, target, factor), 0);
+        return planes;
+    };
+    const auto row = [](const cv::Mat& plane, int y) { return std::vector<int>(plane.ptr(y), plane.ptr(y) + kSide); };
+    const std::vector<cv::Mat> same = reduced(1), half = reduced(2);
+    EXPECT_EQ(row(same[1], 1), (std::vector{4, 4, 24, 14, 44, 34, 64, 54}));
+    EXPECT_EQ(row(same[2], 0), (std::vector{100, 100, 110, 120, 130, 140, 150, 160}));
+    EXPECT_EQ(row(half[1], 1), (std::vector{8, 28, 48, 68, 0, 0, 0, 0})); // the upper of two rows
+
+    source.pixelFormat = 0x501; // the same bytes as pairs of pixels: luma, first, luma, second
+    cv::Mat packed(kSide, 2 * kSide, CV_8UC1, cv::Scalar(90));
+    for (int x = 0; x < kSide / 2; ++x) packed.col(4 * x + 1) = 20 * x, packed.col(4 * x + 3) = 100 + 20 * x;
+    source.planes[0] = packed.data;
+    source.pitches[0] = 2 * kSide;
+    const std::vector<cv::Mat> unpacked = reduced(1);
+    EXPECT_EQ(row(unpacked[1], 0), (std::vector{0, 10, 20, 30, 40, 50, 60, 60}));
+    EXPECT_EQ(row(unpacked[2], 0), (std::vector{100, 100, 110, 120, 130, 140, 150, 160}));
+}
+
+// What another frame shows at the edges of the area lies within that frame, and no more is left out than must be.
+TEST(ValidArea, OfTurnedAndTiltedFrames) {
+    const cv::Size cells(1000, 750);
+    const Homography maps[] = {{1, 0, 3, 0, 1, -2, 0, 0, 1},
+                               {1, 0.004, -2.5, -0.004, 1, 1.5, 0, 0, 1},
+                               {0.995, -0.003, 4, 0.003, 0.995, 2, 0, 0, 1},
+                               {1.01, 0, 0, 0, 1.01, 0, 2e-6, -3e-6, 1}};
+    for (const Homography& map : maps) {
+        const __tag_rect area = find_valid_area({{map, {}}}, cells);
+        const auto room = [&](double x, double y) { // between what is shown there and each side of the frame
+            const cv::Point2d p = map_point(map, {x, y});
+            return std::array{p.x, p.y, cells.width - p.x, cells.height - p.y};
+        };
+        std::array<double, 4> least = {99, 99, 99, 99};
+        for (int i = 0; i <= 20; ++i) {
+            const double x = i * cells.width / 20.0, y = i * cells.height / 20.0;
+            least[0] = std::min(least[0], room(area.left / 2, y)[0]);
+            least[1] = std::min(least[1], room(x, area.top / 2)[1]);
+            least[2] = std::min(least[2], room(area.right / 2, y)[2]);
+            least[3] = std::min(least[3], room(x, area.bottom / 2)[3]);
+        }
+        const bool cut[4] = {area.left > 0, area.top > 0, area.right < 2 * cells.width, area.bottom < 2 * cells.height};
+        for (std::size_t side = 0; side < 4; ++side) {
+            EXPECT_GE(least[side], -0.1) << side << " of " << map[2];
+            EXPECT_LE(least[side], cut[side] ? 2.1 : 99.0) << side << " of " << map[2];
+        }
+    }
+    // A frame as small as this is a single block.
+    const __tag_rect small = find_valid_area({{{1, 0.01, 2, 0, 1, 0, 0, 0, 1}, {}}}, {19, 15});
+    EXPECT_EQ(small.left, 0);
+    EXPECT_NEAR(small.right, 2 * 17, 2);
 }
 
 } // namespace nyxe::vanto
