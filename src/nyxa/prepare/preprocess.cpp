@@ -124,6 +124,10 @@ void adjust_blacklevel(std::span<_tag_RAWImage> burst, const CaptureTuning& tuni
         }
 }
 
+FrameChoice frame_choice(const DSKMG_Param& param) {
+    return param.methods.frame_choice == Method::kPlain ? FrameChoice::kByGradients : FrameChoice::kByWaves;
+}
+
 // Moves the leader of the middle exposure to position 1 and lets a brightened copy of it join the burst. Returns
 // whether it did.
 bool arrange_middle_exposure(std::vector<_tag_RAWImage>& frames, const Bracket& bracket, DSKMG_Param& param) {
@@ -133,7 +137,7 @@ bool arrange_middle_exposure(std::vector<_tag_RAWImage>& frames, const Bracket& 
     bool joined = false;
     if (burst - first >= 2) {
         std::vector<_tag_RAWImage> middle(first, burst);
-        joined = merge_middle_exposure(middle, *burst, frames.back(), param);
+        joined = merge_middle_exposure(middle, *burst, frames.back(), param, frame_choice(param));
         std::copy(middle.begin(), middle.end(), first);
     }
     std::rotate(frames.begin() + 1, first, first + 1);
@@ -146,7 +150,7 @@ void choose_reference(std::vector<_tag_RAWImage>& burst, const CaptureTuning& tu
     const int count = static_cast<int>(burst.size());
     const int candidates = std::min(count, tuning.max_mf_frames);
     const int keep = std::min(count, std::max(count - tuning.frame_margin, kLeastKept));
-    select_frames_1(burst, candidates, keep, param.faceInfo);
+    select_frames_1(burst, candidates, keep, param.faceInfo, frame_choice(param));
     logPrint(PRAX_qv::kDebug, "valid_mf_frames=%d", count);
 }
 

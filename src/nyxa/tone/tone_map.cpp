@@ -76,17 +76,12 @@ struct Gain {
     // What full light becomes before its colours bend.
     float white(float offset, float pale) const { return fast_exp2(pale * fast_log2(from_stops(offset))); }
 
-    // The strongest lights get pale, as they do for the eye and on film, and deep colours before: red, blue and orange
-    // signs would otherwise be no brighter than painted walls. Skin and lit rooms keep their colour.
-    float pale(const Cell& cell, float luminance) const {
-        constexpr float kStrong = 8, kDeep = 0.4f, kFaint = 0.7f;
-        constexpr float kMostDeep = 0.8f; // tail lights stay red
-        const float g = (cell.g_on_red + cell.g_on_blue) / 2;
-        const float brightest = std::max(std::max(cell.r, g), std::max(cell.b, kBlack));
-        const float seen = 0.21f * cell.r + 0.72f * g + 0.07f * cell.b;
-        const float deep = std::min((kFaint - seen / brightest) / (kFaint - kDeep), kMostDeep);
-        const float strong = luminance * most / kStrong - 1;
-        return std::clamp(std::max(deep, strong), 0.0f, 1.0f);
+    // Lamps get pale, as they do for the eye and on film: there all colours are strong. Signs, lit windows and skin
+    // keep theirs.
+    float pale(const Cell& cell) const {
+        constexpr float kStrong = 8;
+        const float least = std::min(std::min(cell.r, cell.b), std::min(cell.g_on_red, cell.g_on_blue));
+        return std::clamp(least * most / kStrong - 1, 0.0f, 1.0f);
     }
 
     float from_stops(float stops) const { return std::min(fast_exp2(std::clamp(stops, 0.0f, 16.0f)), most); }
@@ -198,7 +193,7 @@ private:
             return;
         }
         const Gain gain_of = gain_;
-        for (std::size_t x = begin; x < end; ++x) pale[x] = gain_of.pale(cells[static_cast<int>(x)], bright[x]);
+        for (std::size_t x = begin; x < end; ++x) pale[x] = gain_of.pale(cells[static_cast<int>(x)]);
         for (std::size_t x = begin; x < end; ++x) {
             const float light = bright[x];
             gain[x] = gain_of.bend(light, gain[x], offset[x], pale[x]);
