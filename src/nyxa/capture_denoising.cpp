@@ -38,6 +38,7 @@ void CaptureRun::lend_darker() {
 
 void CaptureRun::take_back_darker() {
     const std::size_t next = set_.hdr_frames.size() - 2;
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "ai_intensity_low:", set_.tuning.ai_intensity_low);
     take_back(set_.hdr_frames[next], set_.frames[next], set_.tuning.ai_intensity_low);
 }
 
@@ -66,8 +67,11 @@ void CaptureRun::take_back_merged() {
     wait_for_denoiser(merged());
     if (tuning.even_noisy_greens != 0 && engine_.ai_workmode == 1 && !cancelled_) {
         cv::Mat samples = as_mat(noisy), work;
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "raw_GIC begin");
         raw_GIC(samples, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "raw_GIC end");
     }
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "ai_intensity:", tuning.ai_intensity);
     take_back(noisy, merged(), tuning.ai_intensity);
     if (engine_.ai_workmode != 1) return;
     correct_denoised(noisy, merged());

@@ -42,14 +42,21 @@ void report_reference(const Progress& progress, std::int32_t ref_idx) {
 } // namespace
 
 int CaptureRun::preprocess_frames() {
-    const int result = preprocess(set_, param_);
+    const auto prepare = [&] { return preprocess(set_, param_); };
+    int result = guarded(prepare);
+    if (!set_.at_work) { // memory ran out before any sample was changed
+        set_.frames = captured_;
+        result = guarded(prepare);
+    }
     if (result == KEL_NYXE_OK)
         report_reference(progress_, param_.ref_idx);
+    else if (set_.at_work)
+        set_.hdr_frames = {set_.frames.back()}; // no bracket, or no memory to prepare it: the last frame has to do
     else
-        set_.hdr_frames = {set_.frames.back()}; // no bracket: the last frame has to do
+        return result;
     const std::uint16_t* samples = result == KEL_NYXE_OK ? set_.reference_source : reference().data;
-    const auto place = std::find(capture_order_.begin(), capture_order_.end(), samples);
-    record_.reference = static_cast<int>(place - capture_order_.begin());
+    const auto place = std::ranges::find(captured_, samples, &_tag_RAWImage::data);
+    record_.reference = static_cast<int>(place - captured_.begin());
     logPrint(PRAX_qv::kInfo, "the picture stands on frame %d; %d frames of its exposure are merged", record_.reference,
              static_cast<int>(set_.mf_frames.size()));
     passed(1);

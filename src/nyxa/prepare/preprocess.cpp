@@ -68,6 +68,8 @@ void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
 
 // Darkest first. Frames that are no bracket as reported may be one as they are.
 void sort_frames(std::vector<_tag_RAWImage>& frames) {
+    correct_shutters(frames);
+    correct_black_levels(frames);
     std::vector<_tag_RAWImage> captured = frames;
     sort_by_exposure(frames);
     if (can_be_fused(measure_bracket(frames)) || !correct_reports(captured, frames)) return;
@@ -185,6 +187,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     if (set.tuning.ignore_digital_gain != 0)
         for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
     const int step = 1 << (kWorkingBits - frames[0].depth);
+    set.at_work = true;
     bring_to_working_bits(frames);
     const auto burst = frames.end() - bracket.burst;
     share_black_levels({burst, frames.end()});
