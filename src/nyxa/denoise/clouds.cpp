@@ -90,7 +90,7 @@ public:
                     places);
         });
         constexpr int kWide = 17; // areas: over fewer of them the noise shows
-        cv::blur(drift_, wide_drift_, {kWide, kWide}, {-1, -1}, cv::BORDER_REPLICATE);
+        cv::blur(drift_, wide_drift_, {kWide, kWide}, {-1, -1}, cv::BORDER_CONSTANT); // nothing beyond the frame tells
         parallel_each(rows_, [&](int y) { set_light(y); });
         constexpr float kFarthest = 2; // deviations squared: faint textures differ by little more
         calm_light(light_, cols_, rows_, kFarthest);
