@@ -53,7 +53,7 @@ public:
     // Valid once, since it changes the samples.
     Exposures align() {
         Exposures aligned;
-        aligned.bracket.exposures = get_warp_matrix(frames_, tuning_).value();
+        aligned.bracket.exposures = get_warp_matrix(frames_, tuning_);
         aligned.bracket.masks = calc_ghost_area(aligned.bracket.exposures, tuning_, reference().totalGain);
         std::vector<cv::Mat> spares;
         if (noisy_) calm_darkest(frames_[0], tuning_);
@@ -69,19 +69,20 @@ public:
         cv::Mat picture(capture_.height, capture_.width, CV_16UC1);
         const DarkerExposures darker = prepare(aligned);
         cv::Mat fused;
-        result = linearfusion_vantoplus(aligned.bracket, darker, merged, tuning_, fused, picture);
+        result = linearfusion_vantoplus(aligned.bracket, darker, merged, tuning_, methods, fused, picture);
         return picture;
     }
 
     DarkerExposures prepare(const Exposures& aligned) const {
         prepare_darkest(aligned.bracket, aligned.darker, reference().depth, tuning_);
-        return pre_linear_fusion(aligned.bracket, aligned.darker, reference(), tuning_);
+        return pre_linear_fusion(aligned.bracket, aligned.darker, reference(), tuning_, methods.fusion);
     }
 
     const _tag_RAWImage& reference() const { return frames_.back(); }
     const effect_param& tuning() const { return tuning_; }
 
     static constexpr int kBits = 14;
+    Methods methods;
     FusionResult result = FusionResult::kNotFused;
 
 private:
