@@ -40,6 +40,8 @@ FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const std::vector<cv:
     DarkerPlanes planes = demosaic_preprocess(bracket, darker, merged, first_gain);
     constexpr int kMostEdges = 1079; // more of them tell that the darker exposure is not in place
     PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "hl_edge_diff:", bracket.masks.hl_edge_diff);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "fusion_num:", static_cast<int>(bracket.exposures.size()));
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "ref_id:", static_cast<int>(bracket.exposures.size()) - 1);
     for (std::size_t i = 0; i < bracket.exposures.size(); ++i)
         PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[%d]:%d", static_cast<int>(i),
                           bracket.exposures[i].avg_lum_gray);
