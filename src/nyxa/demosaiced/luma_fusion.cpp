@@ -55,7 +55,10 @@ FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const std::vector<cv:
         return FusionResult::kFused;
     }
     std::vector<LumaRatio> exposures;
-    for (const cv::Mat& frame : planes.frames) exposures.push_back(bayerCvtYRatio(frame, merged.bayer));
+    for (const cv::Mat& frame : planes.frames) {
+        PRAX_qv::logPrint(PRAX_qv::kDebug, " =%d", static_cast<int>(exposures.size()));
+        exposures.push_back(bayerCvtYRatio(frame, merged.bayer));
+    }
     exposures.push_back(bayerCvtYRatio(reference, merged.bayer));
     scaleRaw(reference, planes.brightened, kLumaBits, std::exp2(scale_ev));
     exposures.push_back(bayerCvtYRatio(planes.brightened, merged.bayer));
