@@ -40,9 +40,8 @@ void report_reference(const Progress& progress, std::int32_t ref_idx) {
 }
 
 void log_camera(const DSKMG_Param& param) {
-    const auto mode = static_cast<std::uintptr_t>(param.cameramode);
     logPrint(PRAX_qv::kInfo, "the address of pDskaram is =%p", static_cast<const void*>(&param));
-    logPrint(PRAX_qv::kInfo, "the address of cameramode is =%p", reinterpret_cast<const void*>(mode));
+    logPrint(PRAX_qv::kInfo, "the address of cameramode is =%p", static_cast<const void*>(&param.cameramode));
     logPrint(PRAX_qv::kInfo, "cameramode is =%d", param.cameramode);
 }
 
