@@ -5,8 +5,19 @@
 
 namespace nyxe {
 
-thread_local const LoopThreads::Loop* LoopThreads::t_loop = nullptr;
-thread_local LoopThreads::Crew* LoopThreads::t_crew = nullptr;
+thread_local const LoopThreads::Place* LoopThreads::t_place = nullptr;
+
+struct LoopThreads::Loop {
+    Body body;
+    void* context;
+    int count;
+    int grain;
+    Place place;                     // of the thread that runs it
+    int next = 0;                    // the first index that nobody has taken
+    int at_work = 0;                 // threads in the body
+    std::exception_ptr failure = {}; // what the body threw last
+    Loop* older = nullptr;
+};
 
 void LoopThreads::start() {
     const std::lock_guard starting(starting_);
@@ -36,7 +47,7 @@ void LoopThreads::stop() noexcept {
 
 void LoopThreads::run(int count, int grain, Body body, void* context) {
     if (count <= 0) return;
-    Loop loop = {body, context, count, std::max(grain, 1), t_loop, t_crew};
+    Loop loop = {body, context, count, std::max(grain, 1), place()};
     std::unique_lock guard(lock_);
     if (ready_ == 0 || count <= loop.grain) {
         guard.unlock();
@@ -62,7 +73,7 @@ void LoopThreads::call_helpers(const Loop& loop, std::unique_lock<std::mutex>& g
     const int wanted = std::min((loop.count - 1) / loop.grain, idle_);
     guard.unlock(); // else they wake up to wait for it
     for (int i = 0; i < wanted; ++i) work_.notify_one();
-    if (loop.around != nullptr) range_done_.notify_all(); // those who wait may help as well
+    if (loop.place.loop != nullptr) range_done_.notify_all(); // those who wait may help as well
     guard.lock();
 }
 
@@ -82,11 +93,12 @@ void LoopThreads::work() {
 // The loop with the fewest threads among those that have work left: so loops that run at once share the cores fairly.
 LoopThreads::Loop* LoopThreads::neediest(const Loop* within) const {
     const auto lies_within = [=](const Loop* loop) {
-        while (loop != within && loop != nullptr) loop = loop->around;
+        while (loop != within && loop != nullptr) loop = loop->place.loop;
         return loop == within;
     };
-    const auto may_join = [](const Loop* loop) {
-        return loop->crew == nullptr || loop->crew == t_crew || loop->crew->at_work < loop->crew->most;
+    const auto may_join = [own = place().crew](const Loop* loop) {
+        const Crew* crew = loop->place.crew;
+        return crew == nullptr || crew == own || crew->at_work < crew->most;
     };
     Loop* found = nullptr;
     for (Loop* loop = newest_; loop != nullptr; loop = loop->older)
@@ -104,21 +116,20 @@ void LoopThreads::run_range(Loop& loop, std::unique_lock<std::mutex>& guard) {
     const int end = begin + std::min(std::max(share, loop.grain), left);
     loop.next = end;
     ++loop.at_work;
-    Crew* const crew = std::exchange(t_crew, loop.crew);
-    const bool joins = loop.crew != nullptr && loop.crew != crew;
-    if (joins) ++loop.crew->at_work;
+    Crew* const crew = loop.place.crew;
+    const bool joins = crew != nullptr && crew != place().crew;
+    if (joins) ++crew->at_work;
     guard.unlock();
-    const Loop* const around = std::exchange(t_loop, &loop);
+    const Place inside = {&loop, crew}, *const before = enter(&inside);
     std::exception_ptr failure;
     try {
         loop.body(loop.context, begin, end);
     } catch (...) {
         failure = std::current_exception();
     }
-    t_loop = around;
-    t_crew = crew;
+    enter(before);
     guard.lock();
-    if (joins) --loop.crew->at_work;
+    if (joins) --crew->at_work;
     if (failure) {
         loop.failure = std::move(failure);
         loop.next = loop.count;

@@ -32,35 +32,29 @@ public:
         int at_work = 1; // the caller
     };
 
-    // The crew of the loops that this thread runs from now on; null for no limit. Returns the one before.
-    static Crew* choose_crew(Crew* crew) { return std::exchange(t_crew, crew); }
+    // Where a thread is at work.
+    struct Loop;
+    struct Place {
+        const Loop* loop; // in whose body, or null
+        Crew* crew;       // of the loops that it runs there; null for no limit
+    };
+    static Place place() { return t_place != nullptr ? *t_place : Place{}; }
+
+    // This thread is at `place`, which must last, until it enters another one. Returns the one before, to go back to.
+    static const Place* enter(const Place* place) { return std::exchange(t_place, place); }
 
     // Calls body(context, begin, end) for disjoint ranges that cover 0..count, none but the last shorter than `grain`.
     // Returns when all are done; an exception from the body reaches the caller.
     void run(int count, int grain, Body body, void* context);
 
 private:
-    struct Loop {
-        Body body;
-        void* context;
-        int count;
-        int grain;
-        const Loop* around;              // the loop whose body runs this one
-        Crew* crew;                      // null: whoever is free
-        int next = 0;                    // the first index that nobody has taken
-        int at_work = 0;                 // threads in the body
-        std::exception_ptr failure = {}; // what the body threw last
-        Loop* older = nullptr;
-    };
-
     void call_helpers(const Loop& loop, std::unique_lock<std::mutex>& guard);
     void work();
     Loop* neediest(const Loop* within) const;
     void run_range(Loop& loop, std::unique_lock<std::mutex>& guard);
     void forget(const Loop& loop);
 
-    static thread_local const Loop* t_loop; // whose body this thread is in
-    static thread_local Crew* t_crew;       // that it belongs to
+    static thread_local const Place* t_place; // null outside of all loops and limits
 
     std::mutex starting_; // one caller at a time starts or stops threads
     std::vector<std::thread> threads_;

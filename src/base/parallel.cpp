@@ -72,10 +72,11 @@ void detail::run_ranges(int count, int grain, RangeBody body, void* context) {
 }
 
 ThreadLimit::ThreadLimit(int threads)
-    : crew_{threads < 0 ? std::numeric_limits<int>::max() : std::max(threads, 1)},
-      before_(LoopThreads::choose_crew(&crew_)) {}
+    : crew_{threads < 0 ? std::numeric_limits<int>::max() : std::max(threads, 1)}, place_{LoopThreads::place().loop,
+                                                                                          &crew_},
+      before_(LoopThreads::enter(&place_)) {}
 
-ThreadLimit::~ThreadLimit() { LoopThreads::choose_crew(before_); }
+ThreadLimit::~ThreadLimit() { LoopThreads::enter(before_); }
 
 void prepare_threads() { process_threads().start(); }
 

@@ -16,7 +16,8 @@ public:
 
 private:
     LoopThreads::Crew crew_;
-    LoopThreads::Crew* before_;
+    LoopThreads::Place place_;
+    const LoopThreads::Place* before_;
 };
 
 } // namespace nyxe
