@@ -21,6 +21,8 @@ int side_in(cv::Size frame) {
     return kSide * ((frame.width + kWidth - 1) / kWidth);
 }
 
+constexpr float kSearched = 0.01f; // the certainty of what was found elsewhere
+
 } // namespace
 
 LightAreas::LightAreas(const CellView& darker, const CellView& brighter, cv::Size size, int bayer)
@@ -29,9 +31,22 @@ LightAreas::LightAreas(const CellView& darker, const CellView& brighter, cv::Siz
       areas_(static_cast<std::size_t>(rows_ * columns_)) {
     each_area([&](int x, int y) { at(x, y) = read_area(x, y); });
     each_area([&](int x, int y) { at(x, y).whole = rate(x, y); });
+}
+
+void LightAreas::find_lights(const cv::Mat& same) {
+    constexpr int kSweeps = 16;
+    const int cells = side_ / 2;
+    each_area([&](int x, int y) {
+        const cv::Rect area = cv::Rect(cells * x, cells * y, cells, cells) & cv::Rect({0, 0}, same.size());
+        at(x, y).still = at(x, y).highlights > 0 && cv::mean(same(area))[0] > 250;
+    });
     each_area([&](int x, int y) { find_light(x, y); });
-    for (int i = 0; i < rows_ * columns_; ++i) continue_light(i % columns_, i / columns_, -1);
-    for (int i = rows_ * columns_ - 1; i >= 0; --i) continue_light(i % columns_, i / columns_, 1);
+    const int last = rows_ * columns_ - 1;
+    for (int sweep = 0; sweep < kSweeps; ++sweep)
+        for (int i = 0; i <= last; ++i) {
+            const int place = sweep % 2 == 0 ? i : last - i;
+            continue_light(place % columns_, place / columns_);
+        }
 }
 
 template <class Body> void LightAreas::each_area(Body&& body) {
@@ -79,9 +94,10 @@ void LightAreas::find_light(int x, int y) {
     const auto add = [&](int right, int down) {
         if (!inside(x + right, y + down)) return;
         const Area& other = at(x + right, y + down);
-        if (other.whole <= 0) return;
+        if (other.whole <= 0 || other.still != own.still) return;
         const auto distance = static_cast<float>(1 + right * right + down * down);
-        const float weight = other.whole * alike(other.light, own.seen, kDifferent) / (distance * distance);
+        const float like = alike(other.light, own.seen, kDifferent);
+        const float weight = other.whole * like * (own.still ? 1 / distance : like * like) / distance;
         own.found += weight * other.light;
         own.certainty += weight;
     };
@@ -95,27 +111,32 @@ void LightAreas::find_light(int x, int y) {
             add(-ring, -i);
         }
         const float area = static_cast<float>(ring * ring) / 4;
-        if (own.certainty * area * area > 4) break; // what lies farther hardly counts
+        if (own.still && own.certainty * area * area > 4) break; // what lies farther hardly counts
     }
     if (own.certainty > 0) own.found /= own.certainty;
+    own.searched = own.found;
+    own.certainty = own.certainty <= 0 ? 0 : own.still ? 1 : kSearched;
 }
 
-// A light has one colour: where nothing was found for a part of it, those beside it tell that were visited before.
-void LightAreas::continue_light(int x, int y, int before) {
-    constexpr float kUncertain = 1e-6f;
+// What looks alike side by side has one colour.
+void LightAreas::continue_light(int x, int y) {
     Area& own = at(x, y);
-    if (own.highlights == 0 || own.certainty > 0) return;
-    BayerCell light = {};
-    float total = 0;
-    for (const cv::Point way : {cv::Point(before, 0), cv::Point(-1, before), {0, before}, {1, before}}) {
+    if (own.highlights == 0 || own.still) return;
+    BayerCell light = kSearched * own.searched;
+    float total = highest(own.searched) > 0 ? kSearched : 0, certain = kSearched * total, all = 1e-6f + total;
+    for (const cv::Point way : {cv::Point(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
         if (!inside(x + way.x, y + way.y)) continue;
         const Area& other = at(x + way.x, y + way.y);
         if (other.certainty <= 0) continue;
-        const float weight = alike(other.found, own.seen, 0.3f);
-        light += weight * other.found;
+        const BayerCell found = fit(other.found, own.seen, other.found);
+        const float like = alike(other.seen, own.seen, 0.25f) * alike(found, own.seen, 0.15f);
+        const float weight = like * other.certainty;
+        light += weight * found;
         total += weight;
+        certain += weight * other.certainty;
+        all += weight;
     }
-    if (total > 0) own.found = light / total, own.certainty = kUncertain;
+    if (total > 0) own.found = light / total, own.certainty = 0.98f * certain / all;
 }
 
 // Red or blue that clips alone, when nothing tells how much of it there is: lights and what they shine on mostly change
