@@ -21,8 +21,6 @@ int side_in(cv::Size frame) {
     return kSide * ((frame.width + kWidth - 1) / kWidth);
 }
 
-constexpr float kSearched = 0.01f; // the certainty of what was found elsewhere
-
 } // namespace
 
 LightAreas::LightAreas(const CellView& darker, const CellView& brighter, cv::Size size, int bayer)
@@ -86,57 +84,44 @@ float LightAreas::rate(int x, int y) const {
     return std::clamp((sum(light) / brightest - 0.8f) / 0.15f, 0.0f, 1.0f);
 }
 
-// The mean of what looks like an area's highlights. Nearer places count far more, the area itself most.
+// What stood still shows its own light; what moved is looked for among all else that did.
 void LightAreas::find_light(int x, int y) {
-    constexpr float kDifferent = 0.15f;
+    constexpr float kDifferent = 0.15f, kElsewhere = 0.01f;
     Area& own = at(x, y);
     if (own.highlights == 0) return;
-    const auto add = [&](int right, int down) {
-        if (!inside(x + right, y + down)) return;
-        const Area& other = at(x + right, y + down);
-        if (other.whole <= 0 || other.still != own.still) return;
-        const auto distance = static_cast<float>(1 + right * right + down * down);
-        const float like = alike(other.light, own.seen, kDifferent);
-        const float weight = other.whole * like * (own.still ? 1 / distance : like * like) / distance;
-        own.found += weight * other.light;
-        own.certainty += weight;
-    };
-    add(0, 0);
-    const int reach = columns_ / 12;
-    for (int ring = 1; ring <= reach; ++ring) {
-        for (int i = -ring; i < ring; ++i) {
-            add(i, -ring);
-            add(ring, i);
-            add(-i, ring);
-            add(-ring, -i);
+    const int reach = own.still ? 0 : columns_ / 12;
+    float total = 0;
+    for (int j = std::max(y - reach, 0); j <= std::min(y + reach, rows_ - 1); ++j)
+        for (int i = std::max(x - reach, 0); i <= std::min(x + reach, columns_ - 1); ++i) {
+            const Area& other = at(i, j);
+            if (other.whole <= 0 || other.still != own.still) continue;
+            const auto distance = static_cast<float>(1 + (i - x) * (i - x) + (j - y) * (j - y));
+            const float weight = other.whole * std::pow(alike(other.light, own.seen, kDifferent), 3.0f) / distance;
+            own.shown += weight * other.light;
+            total += weight;
         }
-        const float area = static_cast<float>(ring * ring) / 4;
-        if (own.still && own.certainty * area * area > 4) break; // what lies farther hardly counts
-    }
-    if (own.certainty > 0) own.found /= own.certainty;
-    own.searched = own.found;
-    own.certainty = own.certainty <= 0 ? 0 : own.still ? 1 : kSearched;
+    if (total <= 0) return;
+    own.shown /= total;
+    own.sure = own.still ? 1 : kElsewhere;
 }
 
 // What looks alike side by side has one colour.
 void LightAreas::continue_light(int x, int y) {
     Area& own = at(x, y);
-    if (own.highlights == 0 || own.still) return;
-    BayerCell light = kSearched * own.searched;
-    float total = highest(own.searched) > 0 ? kSearched : 0, certain = kSearched * total, all = 1e-6f + total;
+    if (own.highlights == 0) return;
+    BayerCell light = own.sure * own.shown;
+    float total = own.sure, certain = own.sure * own.sure;
     for (const cv::Point way : {cv::Point(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
         if (!inside(x + way.x, y + way.y)) continue;
         const Area& other = at(x + way.x, y + way.y);
-        if (other.certainty <= 0) continue;
         const BayerCell found = fit(other.found, own.seen, other.found);
         const float like = alike(other.seen, own.seen, 0.25f) * alike(found, own.seen, 0.15f);
         const float weight = like * other.certainty;
         light += weight * found;
         total += weight;
         certain += weight * other.certainty;
-        all += weight;
     }
-    if (total > 0) own.found = light / total, own.certainty = 0.98f * certain / all;
+    if (total > 0) own.found = light / total, own.certainty = 0.98f * certain / total;
 }
 
 // Red or blue that clips alone, when nothing tells how much of it there is: lights and what they shine on mostly change

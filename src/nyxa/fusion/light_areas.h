@@ -54,7 +54,8 @@ private:
         bool still = false;   // the darker exposure shows the same
         float whole = 0;      // how far that shows the inside of a light alone
         BayerCell found = {}; // the light of the highlights
-        BayerCell searched = {};
+        BayerCell shown = {}; // by the darker exposure, here or elsewhere
+        float sure = 0;
         float certainty = 0; // 0 when none was found
     };
 
