@@ -26,8 +26,7 @@ public:
         areas_.find_lights(same);
         const auto top = static_cast<float>(white_level(bits));
         areas_.each_highlight([&](int x, int y, BayerCell seen) {
-            const BayerCell other = areas_.light_at(x, y, seen), shown = without_noise(darker_.at(x, y), seen, other);
-            const BayerCell found = other + known(seen) * (seen - other);
+            const BayerCell found = areas_.light_at(x, y, seen), shown = without_noise(darker_.at(x, y), seen, found);
             const float share = static_cast<float>(same.at<std::uint8_t>(y / 2, x / 2)) / 255;
             const BayerCell light = (found + share * (shown - found)) * white_ / scale + 0.5f;
             for (int i = 0; i < 4; ++i)
