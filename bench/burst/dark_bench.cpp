@@ -1,6 +1,6 @@
 // How much of a dark scene's faint texture each merge keeps, and how much noise it takes away. Without photos it draws
 // the scene.   dark_bench [--light STOPS] [--gain LIST] [--shake LIST] [--seed N] [--width N] [--camera] [--blur LIST]
-// [--merge gpu|vanto|mf|lumfa] [PHOTO]...
+// [--merge gpu|vanto|mf|lumfa] [--plain] [PHOTO]...
 // With --blur, how far the hand moves within a frame, it tells what blur costs instead. "street", "room", "portrait"
 // and "dusk" are drawn photos.
 #include <cmath>
@@ -216,6 +216,7 @@ int main(int argc, char** argv) {
     unsigned seed = 1;
     int width = 1280;
     bool camera_only = false;
+    EveryMerge merge;
     for (int i = 1; i < argc; ++i) {
         const bool more = i + 1 < argc;
         if (more && !std::strcmp(argv[i], "--light"))
@@ -234,12 +235,13 @@ int main(int argc, char** argv) {
             width = std::atoi(argv[++i]);
         else if (!std::strcmp(argv[i], "--camera"))
             camera_only = true;
+        else if (!std::strcmp(argv[i], "--plain"))
+            merge.method = Method::kPlain;
         else
             photos.push_back(argv[i]);
     }
     if (camera_only) modes.clear();
     if (photos.empty()) photos.push_back(kDrawn);
-    EveryMerge merge;
     BlurCosts costs(merge, modes);
     std::printf("columns of a merge: gain, detail kept, blocks worse by 3 dB\n");
     for (const std::string& photo : photos) {

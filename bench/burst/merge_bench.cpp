@@ -18,6 +18,14 @@ using namespace nyxe;
 
 namespace {
 
+// Some merges end at black, which alone takes noise out of dark places: so must all that is compared.
+cv::Mat cut_at_black(const sim::Picture& picture) {
+    cv::Mat samples(picture.samples.height(), picture.samples.width(), CV_16UC1);
+    fill<std::uint16_t>(samples,
+                        [&](int x, int y) { return std::max(picture.at(x, y), 0.0f) + picture.black.at(x, y); });
+    return samples;
+}
+
 struct Bench {
     const sim::SimulatedCapture& capture;
     int runs;
@@ -34,13 +42,16 @@ struct Bench {
 
     void report(const char* name, double time, const sim::Picture& merged, const __tag_rect& area) const {
         sim::SimulatedCapture untouched = capture;
+        const sim::Picture single = sim::picture(untouched.records()[0]);
+        const cv::Mat cut_merged = cut_at_black(merged), cut_single = cut_at_black(single);
         const sim::PictureScore score =
-            sim::score(merged, sim::picture(untouched.records()[0]), capture.truth(0), &area);
-        std::printf("%-26s %6.0f ms, gain %.2f dB, dark third %.2f dB, worse %.2f %%, detail %.2f\n", name, time,
+            sim::score({view_of<const std::uint16_t>(cut_merged), merged.black},
+                       {view_of<const std::uint16_t>(cut_single), single.black}, capture.truth(0), &area);
+        std::printf("%-32s %6.0f ms, gain %.2f dB, dark third %.2f dB, worse %.2f %%, detail %.2f\n", name, time,
                     score.gain, score.dark_gain, 100 * score.worse, score.detail);
     }
 
-    void mf_impl() const {
+    void mf_impl(const char* name, Method method) const {
         sim::SimulatedCapture work = capture;
         std::vector<_tag_RAWImage> frames;
         __tag_rect area{};
@@ -51,14 +62,14 @@ struct Bench {
             lsc_resize(work.lens_shading(), gain_map, frames[0].bayer, frames[0].awb_gain);
         };
         const double time = fastest_after(prepare, [&] {
-            MF_Impl merge(frames, static_cast<int>(frames.size()), gain_map, {2.25f, 32, {}});
+            MF_Impl merge(frames, static_cast<int>(frames.size()), gain_map, {2.25f, 32, {}, method});
             if (merge.run() != KEL_NYXE_OK) std::exit(1);
             area = merge.valid_rect();
         });
-        report("MF_Impl, six frames", time, {frames[0].view(), 0}, area);
+        report(name, time, {frames[0].view(), 0}, area);
     }
 
-    void vanto() const {
+    void vanto(const char* name, Method method) const {
         sim::SimulatedCapture work = capture;
         std::vector<std::uint16_t> samples(work.frames[0].samples.size());
         std::vector<OvlxImage> frames;
@@ -67,10 +78,11 @@ struct Bench {
         output.planes[0] = reinterpret_cast<std::uint8_t*>(samples.data());
         VANTOrawInfo info;
         std::copy_n(work.frames[0].info.blackLevel, 4, info.u32BlackLevel.begin());
+        info.fSensorGain = work.frames[0].info.sensorGain;
         const double time = fastest(
             [&] {
                 VANTOHandle* handle = nullptr;
-                if (KVANTO_VANTOPLUS_Init(nullptr, handle) != KEL_NYXE_OK) std::exit(1);
+                if (KVANTO_VANTOPLUS_Init(nullptr, handle, method) != KEL_NYXE_OK) std::exit(1);
                 KVANTO_SetRawInfo(*handle, info);
                 if (KVANTO_ProcessFrames_MT(*handle, frames, 0) != KEL_NYXE_OK ||
                     KVANTO_RunVantoplusImage(*handle, {}, output) != KEL_NYXE_OK)
@@ -78,12 +90,11 @@ struct Bench {
                 KVANTO_VANTOPLUS_Uninit(handle);
             },
             runs);
-        report("VANTO, six frames", time,
-               {{samples.data(), output.width, output.height}, static_cast<float>(info.u32BlackLevel[0])},
+        report(name, time, {{samples.data(), output.width, output.height}, static_cast<float>(info.u32BlackLevel[0])},
                {0, 0, output.width, output.height});
     }
 
-    void lumfa(const char* name, int count, std::uint32_t spatial) const {
+    void lumfa(const char* name, int count, std::uint32_t spatial, Method method = Method::kBest) const {
         sim::SimulatedCapture work = capture;
         std::vector<_tag_RAWImage> frames;
         md record;
@@ -91,6 +102,9 @@ struct Bench {
             work = capture;
             frames = work.records();
             record = {};
+            record.method = method;
+            record.stepmask = kLumfaMerge;
+            record.idxref = 0;
             record.spatial = spatial;
             record.csvar = spatial != 0 ? 3.0f : 16.0f;
             record.count = count;
@@ -113,7 +127,7 @@ struct Bench {
         const double copy = plain_copy(as_mat(frame));
         const auto time = [&](const char* name, auto&& sharpen) {
             const double best = fastest(sharpen, runs);
-            std::printf("%-26s %6.0f ms, %.1f times a parallel copy\n", name, best, best / copy);
+            std::printf("%-32s %6.0f ms, %.1f times a parallel copy\n", name, best, best / copy);
         };
         time("RAW sharpening", [&] { sharpen_structure(frame.view(), target, frame.depth, 60); });
         time("RAW sharpening, plain", [&] {
@@ -133,10 +147,15 @@ int main(int argc, char** argv) {
     const sim::SimulatedCapture capture = sim::simulate(scene, settings);
 
     const Bench bench{capture, argc > 3 ? std::atoi(argv[3]) : 3};
-    bench.vanto();
-    bench.mf_impl();
+    bench.vanto("VANTO, six frames", Method::kBest);
+    bench.vanto("VANTO, plain", Method::kPlain);
+    bench.mf_impl("MF_Impl, six frames", Method::kBest);
+    bench.mf_impl("MF_Impl, six, plain", Method::kPlain);
     bench.lumfa("LUMFA, six frames", 6, 1);
+    bench.lumfa("LUMFA, six, plain", 6, 1, Method::kPlain);
     bench.lumfa("LUMFA, two frames", 2, 1);
+    bench.lumfa("LUMFA, two, plain", 2, 1, Method::kPlain);
     bench.lumfa("LUMFA, two by frequencies", 2, 0);
+    bench.lumfa("LUMFA, two by frequencies, plain", 2, 0, Method::kPlain);
     bench.sharpen();
 }

@@ -44,7 +44,7 @@ int main(int count, char** arguments) {
         const double before = memory_mib("VmRSS");
         const auto run = [&] {
             cv::Mat fused;
-            linearfusion_vantoplus(aligned.bracket, darker, bracket.reference(), bracket.tuning(), fused, output);
+            linearfusion_vantoplus(aligned.bracket, darker, bracket.reference(), bracket.tuning(), {}, fused, output);
         };
         fuse = std::min(fuse, fastest(run, 1));
         memory = std::max(memory, memory_mib("VmHWM") - before);

@@ -1,6 +1,6 @@
 // How good the pictures are: a table over many simulated captures, judged against the truth. Look at its worst rows,
 // not at the mean.
-//     picture_bench [FILTER] [--out FOLDER] [--photos FOLDER] [--size WxH] [--camera-state N] [--seed N]
+//     picture_bench [FILTER] [--out FOLDER] [--photos FOLDER] [--size WxH] [--camera-state N] [--seed N] [--plain]
 // FILTER picks rows by a part of their name. --out also writes the pictures, and beside each its place of the worst
 // light, enlarged. Every photo of --photos becomes a scene. --seed N is added to the seed of every row.
 //
@@ -33,6 +33,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/bayer.h"
+#include "night_shot/options.h"
 #include "night_shot/render.h"
 #include "night_shot/shot.h"
 #include "simulator/lights.h"
@@ -163,7 +164,7 @@ int middle_code(const cv::Mat& picture) {
     return flat.at<std::uint8_t>(static_cast<int>(flat.total()) / 2);
 }
 
-void print_row(const Row& row, cv::Size size, int camera_state, const std::string& out) {
+void print_row(const Row& row, cv::Size size, const tools::Options& options, const std::string& out) {
     CaptureSettings settings;
     settings.exposures.clear();
     for (const float ev : row.ev) settings.exposures.push_back({ev});
@@ -176,7 +177,8 @@ void print_row(const Row& row, cv::Size size, int camera_state, const std::strin
     settings.black_levels = row.black;
     const SimulatedCapture capture = simulate(make_scene(row, size), settings);
     SimulatedCapture frames = capture;
-    tools::Shot shot = tools::shoot_exported(frames, camera_state);
+    tools::Shot shot =
+        options.plain ? tools::shoot_with_engine(frames, options) : tools::shoot_exported(frames, options.camera_state);
     if (shot.samples.empty() || shot.record.reference < 0) {
         std::printf("%-26s no picture, result %d\n", row.name.c_str(), shot.result);
         return;
@@ -217,7 +219,7 @@ int main(int count, char** arguments) {
     using namespace nyxe::sim;
     std::string filter, out, photos;
     cv::Size size(1536, 1152);
-    int camera_state = 3;
+    nyxe::tools::Options options;
     std::uint32_t seed = 0;
     for (int i = 1; i < count; ++i) {
         const bool more = i + 1 < count;
@@ -228,9 +230,11 @@ int main(int count, char** arguments) {
         else if (more && std::strcmp(arguments[i], "--size") == 0)
             std::sscanf(arguments[++i], "%dx%d", &size.width, &size.height);
         else if (more && std::strcmp(arguments[i], "--camera-state") == 0)
-            camera_state = std::atoi(arguments[++i]);
+            options.camera_state = std::atoi(arguments[++i]);
         else if (more && std::strcmp(arguments[i], "--seed") == 0)
             seed = static_cast<std::uint32_t>(std::atoi(arguments[++i]));
+        else if (std::strcmp(arguments[i], "--plain") == 0)
+            options.plain = true; // methods
         else
             filter = arguments[i];
     }
@@ -243,6 +247,6 @@ int main(int count, char** arguments) {
                 "result");
     for (Row& row : rows) {
         row.seed += seed;
-        if (row.name.find(filter) != std::string::npos) print_row(row, size, camera_state, out);
+        if (row.name.find(filter) != std::string::npos) print_row(row, size, options, out);
     }
 }

@@ -1,5 +1,6 @@
 // How steady the brightness is: scenes with more or less that moves, against the same scenes with nothing that does.
 //     steady_bench [FILTER] [--photos FOLDER] [--size WxH] [--seed N] [--light STOPS] [--gain G] [--out FOLDER]
+//     [--plain]
 // What stands still has to come out alike, whoever passes: in dark clothes, usual ones and bright ones, a few or a
 // crowd, with faces reported and without. So does everything in the wind. Each row tells by how much it gets brighter,
 // in percent: all that stands still, and its darkest and brightest tenth.
@@ -16,6 +17,7 @@
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
+#include "night_shot/options.h"
 #include "night_shot/render.h"
 #include "night_shot/shot.h"
 #include "simulator/capture.h"
@@ -30,6 +32,7 @@ struct Options {
     std::uint32_t seed = 1;
     float light = 0;
     float gain = 16;
+    bool plain = false; // methods
 };
 
 struct Passing {
@@ -66,7 +69,9 @@ std::optional<Brightness> shoot(const Scene& scene, const Options& options, cons
     settings.seed = options.seed;
     const SimulatedCapture capture = simulate(scene, settings);
     SimulatedCapture frames = capture;
-    tools::Shot shot = tools::shoot_exported(frames);
+    tools::Options methods;
+    methods.plain = options.plain;
+    tools::Shot shot = options.plain ? tools::shoot_with_engine(frames, methods) : tools::shoot_exported(frames);
     if (shot.samples.empty() || shot.record.reference < 0) {
         std::printf("%-44s no picture, result %d\n", name.c_str(), shot.result);
         return std::nullopt;
@@ -127,6 +132,8 @@ int main(int count, char** arguments) {
             options.light = static_cast<float>(std::atof(arguments[++i]));
         else if (more && std::strcmp(arguments[i], "--gain") == 0)
             options.gain = static_cast<float>(std::atof(arguments[++i]));
+        else if (std::strcmp(arguments[i], "--plain") == 0)
+            options.plain = true;
         else
             options.filter = arguments[i];
     }

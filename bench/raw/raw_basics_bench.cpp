@@ -35,8 +35,8 @@ int main() {
     const cv::Mat offsets(768, 1024, CV_32FC1, cv::Scalar(3.3));
     cv::Mat slope = offsets.clone();
     for (int x = 0; x < slope.cols; ++x) slope.col(x) += 0.01 * x;
-    report("warp, one offset", samples, copy, [&] { warp_rawimage_by_grid(samples, other, offsets, offsets); });
-    report("warp", samples, copy, [&] { warp_rawimage_by_grid(samples, other, slope, slope); });
+    report("warp, one offset", samples, copy, [&] { resample_rawimage(samples, other, offsets, offsets); });
+    report("warp", samples, copy, [&] { resample_rawimage(samples, other, slope, slope); });
     cv::Mat gray;
     report("half-size gray", samples, copy, [&] { RAWImage_G_downsample(frame, gray); });
     cv::Mat scaled(768, 1024, CV_8UC3);

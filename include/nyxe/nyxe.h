@@ -134,8 +134,10 @@ NYXE_API const ModuleVersionInfo* KEL_NYXE_GetVersion(void);
 NYXE_API int32_t KEL_NYXE_PreProcess(void* handle);
 
 /*
- * Each frame of a capture comes once, in any order. KEL_NYXE_Process ends the capture, whatever it answers. One that is
- * given up before needs no call: the next one begins when a frame comes again.
+ * Each frame of a capture comes once, in any order, and all with the same `count`. KEL_NYXE_Process ends the capture,
+ * whatever it answers, and takes the last `count` frames that came. So a capture that is given up before needs no call
+ * when the next one is complete. If that one may lack a frame, call KEL_NYXE_PostProcess or KEL_NYXE_PreProcess between
+ * them, which drop old frames: else one of the capture before can take its place, and its memory must still be there.
  */
 NYXE_API int32_t KEL_NYXE_AddOneInputInfo(void* handle, const _tag_RAWFrameInfo* info, const _tag_RAWInputList* list);
 

@@ -9,6 +9,7 @@
 #include "engine/core/runner.h"
 #include "engine/engine.h"
 #include "engine/vpu/records.h"
+#include "vpu/vpu_test.h"
 
 namespace platform {
 
@@ -16,6 +17,8 @@ using namespace nyxe;
 using namespace nyxe::engine;
 
 namespace {
+
+std::uint32_t g_image_bytes = 0;
 
 const VpuMemory* find(const VpuPorts& ports, std::uint32_t port) {
     const auto found = ports.find(port);
@@ -34,11 +37,12 @@ template <class Work> std::uint32_t with_net(const VpuPorts& ports, Work&& work)
     const VpuMemory* workspace = find(ports, kVpuNet + 2);
     if (image == nullptr || weights == nullptr || workspace == nullptr || image->size < sizeof(KelN_Net))
         return kNetNotLoaded;
+    g_image_bytes = image->size;
     std::vector<std::uint8_t> copy(image->data, image->data + image->size);
     reinterpret_cast<KelN_Net*>(copy.data())->runner_type = kRunnerCpu;
     KelN_Net* net = nullptr;
-    std::uint32_t result = qubo_create_net(&net, copy.data(), image->size, weights->data, weights->size,
-                                           workspace->data, workspace->size);
+    std::uint32_t result =
+        qubo_create_net(&net, copy.data(), image->size, weights->data, weights->size, workspace->data, workspace->size);
     if (result != kNetOk) return result;
     result = work(net);
     qubo_net_destroy(net);
@@ -63,6 +67,8 @@ bool forward(const VpuPorts& ports) {
 }
 
 } // namespace
+
+std::uint32_t vpu_image_bytes() { return g_image_bytes; }
 
 VpuMemory::VpuMemory(const KelN_VpuPortBuffer& buffer) : size(buffer.bytes) {
     void* mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, static_cast<int>(buffer.share), 0);

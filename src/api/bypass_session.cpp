@@ -23,12 +23,12 @@ public:
         return frame_ ? KEL_NYXE_OK : KEL_NYXE_ERR_NO_MEMORY;
     }
 
-    int pre_process() override { return KEL_NYXE_OK; }
+    int pre_process() override { return forget_frames(); }
 
     int add_frame(const _tag_RAWFrameInfo*, const _tag_RAWInputList* list) override {
         if (list == nullptr) return NYXE_REFUSE("no frame list");
         if (list->index >= KEL_NYXE_MAX_FRAMES) return KEL_NYXE_OK;
-        if (arrivals_.begins_capture(list->index)) filled_ = false;
+        if (arrivals_.add(list->index, list->count)[kFramePassed]) filled_ = false;
         if (list->index != kFramePassed) return KEL_NYXE_OK;
         const View<std::uint16_t> input = samples(*list);
         if (input.empty()) return NYXE_REFUSE("the frame does not fit %d x %d", width_, height_);
@@ -50,9 +50,15 @@ public:
     }
 
     int correct_image(const _tag_RAWFrameInfo*, const _tag_RAWInputList*) override { return KEL_NYXE_OK; }
-    int post_process() override { return KEL_NYXE_OK; }
+    int post_process() override { return forget_frames(); }
 
 private:
+    int forget_frames() {
+        arrivals_.end_capture();
+        filled_ = false;
+        return KEL_NYXE_OK;
+    }
+
     // Slot 0 of the list; empty when it has another size than this session.
     View<std::uint16_t> samples(const _tag_RAWInputList& list) const {
         const OvlxImage& image = list.frames[0];

@@ -9,6 +9,7 @@
 #include "api/input_dump.h"
 #include "api/plane_copy.h"
 #include "base/convert.h"
+#include "base/guard.h"
 #include "base/spare_memory.h"
 
 namespace nyxe {
@@ -73,7 +74,7 @@ int CaptureSession::check_capture(const ProcessRequest& request) const {
             if (share_memory(frame.image, capture_.frames[j].image))
                 return NYXE_REFUSE("frames %u and %u share memory", j, i);
     }
-    if (first.info.totalGain < kLeastGain) return NYXE_REFUSE("frame 0: total gain %f", first.info.totalGain);
+    if (is_missing(first.info.totalGain)) return NYXE_REFUSE("frame 0: total gain %f", first.info.totalGain);
     if (const int result = check_lens_shading(first.info)) return result;
 
     if (request.output->count < 1) return NYXE_REFUSE("no output frame");
@@ -85,7 +86,7 @@ int CaptureSession::check_capture(const ProcessRequest& request) const {
     return KEL_NYXE_OK;
 }
 
-// The samples must be tight already.
+// As they are once the gaps between their rows are closed.
 std::vector<_tag_RAWImage> CaptureSession::frame_records(std::int32_t frame_tag) const {
     std::vector<_tag_RAWImage> records;
     records.reserve(capture_.count);
@@ -94,11 +95,11 @@ std::vector<_tag_RAWImage> CaptureSession::frame_records(std::int32_t frame_tag)
         _tag_RAWImage record = make_raw_image_record(tight_image(frame.image, frame.image.planes[0]),
                                                      truncate<std::int32_t>(frame.ev), frame.rpc_fd, frame.info);
         record.frame_tag = frame_tag;
-        if (record.totalGain < kLeastGain) {
+        if (is_missing(record.totalGain)) {
             const _tag_RAWFrameInfo& first = capture_.frames[0].info;
             record.totalGain = first.totalGain;
-            if (record.sensorGain < kLeastGain) record.sensorGain = first.sensorGain;
-            if (record.ispGain < kLeastGain) record.ispGain = first.ispGain;
+            if (is_missing(record.sensorGain)) record.sensorGain = first.sensorGain;
+            if (is_missing(record.ispGain)) record.ispGain = first.ispGain;
         }
         records.push_back(record);
     }
@@ -113,7 +114,10 @@ int CaptureSession::process(const ProcessRequest& request) {
     if (request.output == nullptr || request.rect == nullptr) return NYXE_REFUSE("no output frame or rectangle");
     if (engine_ == nullptr) return KEL_NYXE_ERR_NOT_READY;
     if (const int result = check_capture(request)) return result;
-    dump_input_info({capture_, param_.cameramode, request.scene_mode, request.faces});
+    guarded([&] { // the picture does not depend on it
+        dump_input_info({capture_, param_.cameramode, request.scene_mode, request.faces});
+        return KEL_NYXE_OK;
+    });
 
     tidying_.wait();
     const int result = run(request);
@@ -134,10 +138,17 @@ int CaptureSession::run(const ProcessRequest& request) {
     OutputFrame output(wanted);
     const auto used_up = [&](const InputFrame& frame) { return frame.added && share_memory(frame.image, wanted); };
     const bool in_place = std::any_of(capture_.frames.begin(), capture_.frames.end(), used_up);
-    if ((hard_copy_ || in_place || !raw_view(wanted).tight()) && !output.use_copy()) return KEL_NYXE_ERR_NO_MEMORY;
+    const bool copied = hard_copy_ || in_place || !raw_view(wanted).tight();
 
+    std::vector<_tag_RAWImage> frames;
     std::vector<RpcRegistration> registrations;
-    registrations.reserve(capture_.count + 1);
+    const auto get_memory = [&]() -> int {
+        if (copied && !output.use_copy()) return KEL_NYXE_ERR_NO_MEMORY;
+        frames = frame_records(request.frame_tag);
+        registrations.reserve(capture_.count + 1);
+        return KEL_NYXE_OK;
+    };
+    if (const int result = guarded_twice(get_memory)) return result;
     registrations.push_back(register_plane(output.image(), output.rpc_fd(request.output->rpc_fd[0])));
     for (std::uint32_t i = 0; i < capture_.count; ++i)
         registrations.push_back(register_plane(capture_.frames[i].image, capture_.frames[i].rpc_fd));
@@ -154,8 +165,8 @@ int CaptureSession::run(const ProcessRequest& request) {
     fill_lens_shading(capture_.frames[0].info, param.lensShading);
 
     const bool called = request.callback != nullptr;
-    const int result = Duskmerge_Run(memory_.manager(), engine_, frame_records(request.frame_tag), param,
-                                     output.image(), called ? request.callback : default_progress_callback,
+    const int result = Duskmerge_Run(memory_.manager(), engine_, frames, param, output.image(),
+                                     called ? request.callback : default_progress_callback,
                                      called ? request.callback_parameter : nullptr);
     output.deliver();
     *request.rect = param.out_rect;

@@ -9,6 +9,7 @@
 #include "api/input_check.h"
 #include "api/plane_copy.h"
 #include "api/settings.h"
+#include "base/guard.h"
 #include "base/spare_memory.h"
 #include "quietnet/tensor_processor.h"
 
@@ -47,7 +48,8 @@ CaptureSession::~CaptureSession() {
 }
 
 int CaptureSession::init() {
-    const int runtime = quietnet::call_in_time([] { return quietnet::tensor_processor().KelHtpInit(0, 0, 0, 0); });
+    const int runtime = guarded_twice(
+        [] { return quietnet::call_in_time([] { return quietnet::tensor_processor().KelHtpInit(0, 0, 0, 0); }); });
     runtime_ready_ = runtime == 0;
     if (!runtime_ready_) {
         PRAX_qv::notice("pictures are denoised without the tensor processor: its runtime did not start, code %d",
@@ -55,11 +57,15 @@ int CaptureSession::init() {
         param_.use_hta = 0;
     }
     const std::int64_t bytes = get_working_buffer_size(param_.cameramode, param_.width, param_.height);
-    return bytes > 0 && !memory_.map(bytes) ? KEL_NYXE_ERR_NO_MEMORY : KEL_NYXE_OK;
+    return bytes > 0 && !memory_.map(bytes) && !memory_.map(bytes) ? KEL_NYXE_ERR_NO_MEMORY : KEL_NYXE_OK;
 }
 
 int CaptureSession::pre_process() {
     if (!memory_.mapped()) return KEL_NYXE_ERR_NOT_READY;
+    return guarded_twice([this] { return start_engine(); });
+}
+
+int CaptureSession::start_engine() {
     post_process();
     prepare_threads();
     tidying_.open();
@@ -93,7 +99,7 @@ int CaptureSession::add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInput
     if (engine_ == nullptr) return KEL_NYXE_ERR_NOT_READY;
     if (list->index >= list->count || list->count > KEL_NYXE_MAX_FRAMES)
         return NYXE_REFUSE("frame %u of %u", list->index, list->count);
-    if (arrivals_.begins_capture(list->index)) capture_.clear();
+    capture_.drop(arrivals_.add(list->index, list->count));
     if (const int result = check_added_frame(*info, *list)) return result;
 
     InputFrame frame;
@@ -103,9 +109,10 @@ int CaptureSession::add_frame(const _tag_RAWFrameInfo* info, const _tag_RAWInput
     frame.ev = list->ev[0];
     frame.rpc_fd = shared_fd(list->rpc_fd[0], frame.image.planes[0]);
     frame.info = *info;
-    frame.info.totalGain = info->sensorGain * info->ispGain;
+    if (is_missing(info->ispGain)) frame.info.ispGain = 0; // else a large sensor gain would hide it
+    frame.info.totalGain = info->sensorGain * frame.info.ispGain;
     fill_black_levels(frame.info, frame.image.pixelFormat);
-    if (hard_copy_ && !copy_samples(frame)) return KEL_NYXE_ERR_NO_MEMORY;
+    if (hard_copy_ && !copy_samples(frame) && !copy_samples(frame)) return KEL_NYXE_ERR_NO_MEMORY;
 
     capture_.camera_state = list->camera_state;
     capture_.count = list->count;

@@ -31,6 +31,7 @@ private:
     bool fits_context(const OvlxImage& image) const;
     int check_capture(const ProcessRequest& request) const;
     void forget_frames();
+    int start_engine();
     int run(const ProcessRequest& request);
     void return_memory();
     std::vector<_tag_RAWImage> frame_records(std::int32_t frame_tag) const;

@@ -27,7 +27,7 @@ _tag_RAWImage make_raw_image_record(const OvlxImage& image, int ev, int rpc_fd, 
     record.sensorGain = info.sensorGain;
     record.ispGain = info.ispGain;
     record.totalGain = info.totalGain;
-    record.adrc_gain = info.adrc_gain < kLeastGain ? 1 : info.adrc_gain;
+    record.adrc_gain = is_missing(info.adrc_gain) ? 1 : info.adrc_gain;
     record.shutter = info.shutter;
     std::ranges::copy(white_balance(info, record.bayer), record.awb_gain);
     std::ranges::copy(info.blackLevel, record.black_level);

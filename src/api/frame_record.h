@@ -7,7 +7,8 @@
 
 namespace nyxe {
 
-constexpr float kLeastGain = 0.001f; // below it the camera did not report one
+// The camera did not report so little.
+constexpr bool is_missing(float gain) { return gain <= 0.001f; }
 
 constexpr int kLensShadingWidth = 17;
 constexpr int kLensShadingHeight = 13;

@@ -24,7 +24,7 @@ bool is_within(float value, float least, float most) { return value >= least && 
 
 // Some cameras leave it out.
 bool is_digital_gain(float value) {
-    return is_within(value, 0, kLeastGain) || is_within(value, kLeastDigitalGain, kMostDigitalGain);
+    return (value >= 0 && is_missing(value)) || is_within(value, kLeastDigitalGain, kMostDigitalGain);
 }
 
 } // namespace

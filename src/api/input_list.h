@@ -19,20 +19,31 @@ struct InputFrame {
 };
 
 // Tells one capture from the next without a word from the caller: each of its frames comes once, whether it can be used
-// or not. When one comes again, the capture before was given up, and the memory of its frames may be gone.
+// or not, so the last `count` arrivals are a capture when they have that count and differ. What came before was given
+// up, and the memory of those frames may be gone.
 class Arrivals {
 public:
-    // Whether this frame is the first of another capture than those before it.
-    bool begins_capture(std::uint32_t index) {
-        const bool begins = came_[index];
-        if (begins) came_.reset();
-        came_.set(index);
-        return begins;
+    using Places = std::bitset<KEL_NYXE_MAX_FRAMES>;
+
+    // Returns the places of frames that are now known to be of a capture that was given up.
+    Places add(std::uint32_t index, std::uint32_t count) {
+        const std::uint64_t given_up = count == count_ ? came_[index] : last_;
+        count_ = count;
+        Places places;
+        for (std::size_t i = 0; i < came_.size(); ++i)
+            if (came_[i] != 0 && came_[i] <= given_up) {
+                places.set(i);
+                came_[i] = 0;
+            }
+        came_[index] = ++last_;
+        return places;
     }
-    void end_capture() { came_.reset(); }
+    void end_capture() { *this = {}; }
 
 private:
-    std::bitset<KEL_NYXE_MAX_FRAMES> came_;
+    std::uint32_t count_ = 0;
+    std::uint64_t last_ = 0;
+    std::array<std::uint64_t, KEL_NYXE_MAX_FRAMES> came_{}; // as which arrival; 0 for none
 };
 
 struct InputList {
@@ -42,9 +53,14 @@ struct InputList {
 
     void clear() {
         count = 0;
-        for (InputFrame& frame : frames) {
-            frame.added = false;
-            frame.copy = {};
+        drop(Arrivals::Places().set());
+    }
+
+    void drop(const Arrivals::Places& places) {
+        for (std::size_t i = 0; i < frames.size(); ++i) {
+            if (!places[i]) continue;
+            frames[i].added = false;
+            frames[i].copy = {};
         }
     }
 };

@@ -44,9 +44,14 @@ std::int32_t KEL_NYXE_Init(void** handle, std::int32_t camera_mode, std::int32_t
         if (!bypass && camera_mode_or(camera_mode) <= 0)
             return NYXE_REFUSE("camera mode %d", camera_mode_or(camera_mode));
         if (const int result = check_frame_size(width, height)) return result;
-        auto session = bypass ? make_bypass_session(width, height) : make_capture_session(camera_mode, width, height);
-        if (session == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
-        *handle = OpenContexts::instance().add(std::move(session)); // even when the rest fails, for KEL_NYXE_Uninit
+        const auto open = [&]() -> int {
+            auto session =
+                bypass ? make_bypass_session(width, height) : make_capture_session(camera_mode, width, height);
+            if (session == nullptr) return KEL_NYXE_ERR_NO_MEMORY;
+            *handle = OpenContexts::instance().add(std::move(session)); // even when the rest fails, for KEL_NYXE_Uninit
+            return KEL_NYXE_OK;
+        };
+        if (const int result = guarded_twice(open)) return result;
         return with_session(*handle, [](Session& created) { return created.init(); });
     });
 }

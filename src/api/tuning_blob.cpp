@@ -1,5 +1,6 @@
 #include "api/tuning_blob.h"
 
+#include <algorithm>
 #include <cstring>
 #include <numeric>
 
@@ -32,8 +33,8 @@ std::uint32_t next_key(std::uint32_t key) {
     return key ^ (key << 5);
 }
 
-// Finds the payload inside the blob.
-int check_bin_data(Blob blob, BinHeader& header, Blob& payload) {
+// Finds the payload and the extra data inside the blob.
+int check_bin_data(Blob blob, BinHeader& header, Blob& payload, Blob& extra) {
     if (blob.size() < sizeof header) return NYXE_REFUSE("a tuning blob of %zu bytes has no header", blob.size());
     std::memcpy(&header, blob.data(), sizeof header);
     if (std::memcmp(header.magic, "KELM", sizeof header.magic) != 0 || header.version < kLeastVersion ||
@@ -47,7 +48,12 @@ int check_bin_data(Blob blob, BinHeader& header, Blob& payload) {
         return NYXE_REFUSE("the tuning blob's header speaks of %lld x %lld + %u bytes, and %lld follow",
                            static_cast<long long>(rows), static_cast<long long>(pitch), header.extra_length,
                            static_cast<long long>(all));
+    const std::uint64_t start = std::uint64_t{header.extra_offset[0]} + header.extra_offset[1];
+    if (start + header.extra_length > blob.size() && header.extra_length > 0)
+        return NYXE_REFUSE("the tuning blob's extra data lies at %llu + %u of %zu bytes",
+                           static_cast<unsigned long long>(start), header.extra_length, blob.size());
     payload = blob.subspan(sizeof header, static_cast<std::size_t>(rows * pitch));
+    if (header.extra_length > 0) extra = blob.subspan(static_cast<std::size_t>(start), header.extra_length);
     return KEL_NYXE_OK;
 }
 
@@ -74,14 +80,15 @@ int unscramble_bin_data(Blob scrambled, std::uint32_t key, std::uint8_t* output)
 
 int load_bin_data(Blob blob, TuningTable& table) {
     BinHeader header;
-    Blob scrambled;
-    if (const int result = check_bin_data(blob, header, scrambled)) return result;
+    Blob scrambled, extra;
+    if (const int result = check_bin_data(blob, header, scrambled, extra)) return result;
     if (scrambled.size() < sizeof(ParamTable))
         return NYXE_REFUSE("a tuning table of %zu bytes has no header", scrambled.size());
 
-    TuningTable loaded{Buffer<std::uint8_t>(scrambled.size())};
-    if (!loaded.payload) return KEL_NYXE_ERR_NO_MEMORY;
+    TuningTable loaded{Buffer<std::uint8_t>(scrambled.size()), Buffer<std::uint8_t>(extra.size())};
+    if (!loaded.payload || (!extra.empty() && !loaded.extra)) return KEL_NYXE_ERR_NO_MEMORY;
     if (const int result = unscramble_bin_data(scrambled, header.key, loaded.payload.data())) return result;
+    std::ranges::copy(extra, loaded.extra.begin());
 
     std::uint64_t body = 0;
     std::memcpy(&body, loaded.payload.data() + offsetof(ParamTable, body), sizeof body);

@@ -13,6 +13,7 @@ using Blob = std::span<const std::uint8_t>;
 
 struct TuningTable {
     Buffer<std::uint8_t> payload;
+    Buffer<std::uint8_t> extra; // data that the tool may add, as it stands in the blob; empty when there is none
 };
 
 // The start of the payload, with the offset of the table's body turned into its address.
@@ -23,9 +24,9 @@ struct ParamTable {
     std::uint64_t word3;
 };
 
-// Checks the blob and descrambles its payload into `table`, which stays as it was after a failure. Extra data behind
-// the payload is ignored. Answers 0, KEL_NYXE_ERR_INVALID_PARAM or KEL_NYXE_ERR_NO_MEMORY. A payload that makes no
-// sense was scrambled by another tool: a log line says so, `table` stays as it was, and the answer is 0.
+// Checks the blob and descrambles its payload into `table`, which stays as it was after a failure. Answers 0,
+// KEL_NYXE_ERR_INVALID_PARAM or KEL_NYXE_ERR_NO_MEMORY. A payload that makes no sense was scrambled by another tool: a
+// log line says so, `table` stays as it was, and the answer is 0.
 int load_bin_data(Blob blob, TuningTable& table);
 
 // Reads the header of a loaded table.

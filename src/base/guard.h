@@ -32,4 +32,10 @@ template <class Body> int guarded(Body&& body) noexcept {
     return kInternalError;
 }
 
+// Memory that ran out is often there again a moment later. For work that can begin anew: one more try then.
+template <class Body> int guarded_twice(Body&& body) noexcept {
+    const int result = guarded(body);
+    return result == KEL_NYXE_ERR_NO_MEMORY ? guarded(body) : result;
+}
+
 } // namespace nyxe

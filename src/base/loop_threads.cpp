@@ -6,6 +6,7 @@
 namespace nyxe {
 
 thread_local const LoopThreads::Loop* LoopThreads::t_loop = nullptr;
+thread_local LoopThreads::Crew* LoopThreads::t_crew = nullptr;
 
 void LoopThreads::start() {
     const std::lock_guard starting(starting_);
@@ -35,7 +36,7 @@ void LoopThreads::stop() noexcept {
 
 void LoopThreads::run(int count, int grain, Body body, void* context) {
     if (count <= 0) return;
-    Loop loop = {body, context, count, std::max(grain, 1), t_loop};
+    Loop loop = {body, context, count, std::max(grain, 1), t_loop, t_crew};
     std::unique_lock guard(lock_);
     if (ready_ == 0 || count <= loop.grain) {
         guard.unlock();
@@ -84,9 +85,13 @@ LoopThreads::Loop* LoopThreads::neediest(const Loop* within) const {
         while (loop != within && loop != nullptr) loop = loop->around;
         return loop == within;
     };
+    const auto may_join = [](const Loop* loop) {
+        return loop->crew == nullptr || loop->crew == t_crew || loop->crew->at_work < loop->crew->most;
+    };
     Loop* found = nullptr;
     for (Loop* loop = newest_; loop != nullptr; loop = loop->older)
-        if (loop->next < loop->count && (found == nullptr || loop->at_work < found->at_work) && lies_within(loop))
+        if (loop->next < loop->count && (found == nullptr || loop->at_work < found->at_work) && lies_within(loop) &&
+            may_join(loop))
             found = loop;
     return found;
 }
@@ -99,6 +104,9 @@ void LoopThreads::run_range(Loop& loop, std::unique_lock<std::mutex>& guard) {
     const int end = begin + std::min(std::max(share, loop.grain), left);
     loop.next = end;
     ++loop.at_work;
+    Crew* const crew = std::exchange(t_crew, loop.crew);
+    const bool joins = loop.crew != nullptr && loop.crew != crew;
+    if (joins) ++loop.crew->at_work;
     guard.unlock();
     const Loop* const around = std::exchange(t_loop, &loop);
     std::exception_ptr failure;
@@ -108,7 +116,9 @@ void LoopThreads::run_range(Loop& loop, std::unique_lock<std::mutex>& guard) {
         failure = std::current_exception();
     }
     t_loop = around;
+    t_crew = crew;
     guard.lock();
+    if (joins) --loop.crew->at_work;
     if (failure) {
         loop.failure = std::move(failure);
         loop.next = loop.count;

@@ -6,6 +6,7 @@
 #include <exception>
 #include <mutex>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace nyxe {
@@ -25,6 +26,15 @@ public:
     // Ends them. Loops still run afterwards, on their callers' threads.
     void stop() noexcept;
 
+    // Those who share the loops of one caller, also the loops within them.
+    struct Crew {
+        int most;
+        int at_work = 1; // the caller
+    };
+
+    // The crew of the loops that this thread runs from now on; null for no limit. Returns the one before.
+    static Crew* choose_crew(Crew* crew) { return std::exchange(t_crew, crew); }
+
     // Calls body(context, begin, end) for disjoint ranges that cover 0..count, none but the last shorter than `grain`.
     // Returns when all are done; an exception from the body reaches the caller.
     void run(int count, int grain, Body body, void* context);
@@ -36,6 +46,7 @@ private:
         int count;
         int grain;
         const Loop* around;              // the loop whose body runs this one
+        Crew* crew;                      // null: whoever is free
         int next = 0;                    // the first index that nobody has taken
         int at_work = 0;                 // threads in the body
         std::exception_ptr failure = {}; // what the body threw last
@@ -49,6 +60,7 @@ private:
     void forget(const Loop& loop);
 
     static thread_local const Loop* t_loop; // whose body this thread is in
+    static thread_local Crew* t_crew;       // that it belongs to
 
     std::mutex starting_; // one caller at a time starts or stops threads
     std::vector<std::thread> threads_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <limits>
 #include <memory>
 #include <new>
 
@@ -10,6 +11,7 @@
 #include <opencv2/core/parallel/parallel_backend.hpp>
 
 #include "base/loop_threads.h"
+#include "base/thread_limit.h"
 
 namespace nyxe {
 
@@ -68,6 +70,12 @@ LoopThreads& process_threads() {
 void detail::run_ranges(int count, int grain, RangeBody body, void* context) {
     process_threads().run(count, grain, body, context);
 }
+
+ThreadLimit::ThreadLimit(int threads)
+    : crew_{threads < 0 ? std::numeric_limits<int>::max() : std::max(threads, 1)},
+      before_(LoopThreads::choose_crew(&crew_)) {}
+
+ThreadLimit::~ThreadLimit() { LoopThreads::choose_crew(before_); }
 
 void prepare_threads() { process_threads().start(); }
 

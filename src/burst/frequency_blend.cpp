@@ -151,10 +151,11 @@ private:
 
 } // namespace
 
-void blend_frequencies(View<std::int16_t> reference, const NoiseModel& noise,
-                       const std::vector<Candidate>& candidates) {
+void blend_frequencies(View<std::int16_t> reference, const NoiseModel& noise, const std::vector<Candidate>& candidates,
+                       int darkest) {
     const FrequencyBlender blender(reference, noise, candidates);
-    replace_by_patches(reference, blender.rows(), [&](int row, View<float> total) { blender.blend_row(row, total); });
+    replace_by_patches(reference, blender.rows(), darkest,
+                       [&](int row, View<float> total) { blender.blend_row(row, total); });
 }
 
 } // namespace nyxe::burst

@@ -6,6 +6,8 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/parallel.h"
+#include "burst/normalise.h"
+#include "registration/align.h"
 #include "registration/registration.h"
 
 namespace nyxe::burst {
@@ -29,7 +31,35 @@ cv::Mat thumbnail(const cv::Mat& luminance) {
     return gray;
 }
 
+// 8-bit and half the size.
+cv::Mat corner_image(const cv::Mat& luminance, int white, CornerUser user) {
+    cv::Mat half;
+    if (user == CornerUser::kMf) {
+        cv::pyrDown(displayed(luminance, white), half, luminance.size() / 2);
+        return half;
+    }
+    cv::resize(luminance, half, luminance.size() / 2, 0, 0, cv::INTER_AREA);
+    return displayed(half, white);
+}
+
 } // namespace
+
+std::vector<std::optional<Homography>> corner_motion(const std::vector<cv::Mat>& luminance, int white,
+                                                     CornerUser user) {
+    std::vector<cv::Mat> images(luminance.size());
+    parallel_each(static_cast<int>(images.size()), [&](int i) {
+        const auto image = static_cast<std::size_t>(i);
+        images[image] = corner_image(luminance[image], white, user);
+    });
+    const cv::Mat reference = images[0];
+    images.erase(images.begin());
+    if (user == CornerUser::kMf)
+        for (cv::Mat& image : images) calcHistMatchLut(image, reference);
+    std::vector<std::optional<Homography>> motion = CornerMotion(reference, user).find(images);
+    for (std::optional<Homography>& map : motion)
+        if (map) map = registration::enlarged(*map, 2);
+    return motion;
+}
 
 cv::Point2d exact_motion(const Homography& map, int x, int y) {
     const double cx = x + kPatch / 2.0;

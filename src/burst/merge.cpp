@@ -8,6 +8,7 @@
 #include "burst/global_motion.h"
 #include "burst/patch_blend.h"
 #include "burst/patch_search.h"
+#include "burst/plain_weights.h"
 #include "burst/tile_search.h"
 #include "raw/blurred_burst.h"
 
@@ -15,14 +16,20 @@ namespace nyxe::burst {
 
 namespace {
 
-std::vector<Candidate> match_frames(const std::vector<Frame>& frames, const Settings& settings) {
+using CameraMotion = std::vector<std::optional<Homography>>;
+
+CameraMotion find_camera_motion(const std::vector<Frame>& frames, const std::optional<PlainRules>& plain) {
+    std::vector<cv::Mat> luminance;
+    for (const Frame& frame : frames) luminance.push_back(frame.luminance);
+    return plain ? corner_motion(luminance, plain->luminance_white, plain->corners) : camera_motion(luminance);
+}
+
+std::vector<Candidate> match_frames(const std::vector<Frame>& frames, const CameraMotion& camera,
+                                    const Settings& settings) {
     const cv::Mat& reference = frames[0].luminance;
     const std::vector<TileLevel> levels = tile_levels(reference.cols, reference.rows, settings.tile_size);
     const std::vector<cv::Mat> pyramid = luminance_pyramid(reference, levels.size());
     const cv::Size tiles(levels[0].cols(), levels[0].rows());
-    std::vector<cv::Mat> luminance;
-    for (const Frame& frame : frames) luminance.push_back(frame.luminance);
-    const std::vector<std::optional<Homography>> camera = camera_motion(luminance);
     std::vector<Candidate> candidates(frames.size() - 1);
     parallel_each(static_cast<int>(candidates.size()), [&](int i) {
         if (settings.late && settings.late()) return;
@@ -33,7 +40,9 @@ std::vector<Candidate> match_frames(const std::vector<Frame>& frames, const Sett
         candidate.luminance = frame.luminance;
         candidate.samples = frame.samples;
         candidate.camera = camera[index];
-        candidate.motion = search_patches(coarse, levels[0].tile, tiles, reference, frame.luminance, camera[index]);
+        candidate.motion =
+            settings.plain ? search_patches_plainly(coarse, levels[0].tile, tiles, reference, frame.luminance)
+                           : search_patches(coarse, levels[0].tile, tiles, reference, frame.luminance, camera[index]);
     });
     std::erase_if(candidates, [](const Candidate& candidate) { return candidate.luminance.empty(); });
     return candidates;
@@ -72,18 +81,24 @@ bool merge_blurred(View<std::int16_t> reference, const std::vector<Candidate>& c
 } // namespace
 
 bool merge(const std::vector<Frame>& frames, const Settings& settings) {
-    const auto cancelled = [&] { return settings.cancelled && settings.cancelled(); };
-    if (cancelled()) return false;
-    std::vector<Candidate> candidates = match_frames(frames, settings);
-    if (cancelled()) return false;
-    if (merge_blurred(frames[0].samples, candidates)) return true;
-    weigh_by_luminance(frames[0].luminance, settings.noise, candidates);
-    if (settings.domain == BlendDomain::kPixels) {
-        weigh_by_colour(frames[0].samples, settings.noise, candidates);
-        blend_patches(frames[0].samples, candidates);
-    } else {
-        blend_frequencies(frames[0].samples, settings.noise, candidates);
+    const auto goes_on = [&](Stage ended) { return !settings.ended || settings.ended(ended); };
+    const View<std::int16_t> reference = frames[0].samples;
+    const CameraMotion camera = find_camera_motion(frames, settings.plain);
+    if (!goes_on(Stage::kCamera)) return false;
+    std::vector<Candidate> candidates = match_frames(frames, camera, settings);
+    if (!goes_on(Stage::kMatch)) return false;
+    const bool by_colour = settings.domain == BlendDomain::kPixels;
+    const bool merged = !settings.plain && merge_blurred(reference, candidates);
+    if (settings.plain) {
+        weigh_plainly(frames[0], settings.noise, *settings.plain, by_colour, candidates);
+    } else if (!merged) {
+        weigh_by_luminance(frames[0].luminance, settings.noise, candidates);
+        if (by_colour) weigh_by_colour(reference, settings.noise, candidates);
     }
+    goes_on(Stage::kWeights);
+    if (!merged && by_colour) blend_patches(reference, candidates, settings.darkest);
+    if (!merged && !by_colour) blend_frequencies(reference, settings.noise, candidates, settings.darkest);
+    goes_on(Stage::kBlend);
     return true;
 }
 

@@ -4,12 +4,14 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include <opencv2/core.hpp>
 
 #include "base/view.h"
 #include "burst/patch_weights.h"
+#include "burst/plain_rules.h"
 
 namespace nyxe::burst {
 
@@ -23,15 +25,19 @@ enum class BlendDomain {
     kFrequencies, // one weight for each frequency of a patch: fine detail and noise are told apart
 };
 
+enum class Stage { kCamera, kMatch, kWeights, kBlend };
+
 struct Settings {
     NoiseModel noise;
     int tile_size = 64; // of the coarse search: 16, 32 or 64 cells
     BlendDomain domain = BlendDomain::kPixels;
-    std::function<bool()> cancelled; // polled between the stages; may be empty
-    std::function<bool()> late{};    // frames whose turn comes once it says yes are left out; may be empty
+    std::function<bool(Stage)> ended{}; // told of each stage; its no ends the merge before the weights are found
+    std::function<bool()> late{};       // frames whose turn comes once it says yes are left out; may be empty
+    std::optional<PlainRules> plain{};  // the plain method is taken, by these rules
+    int darkest = 0;                    // of the merged samples
 };
 
-// Returns false when cancelled; the first frame is unchanged then. All frames have the same size, a multiple of 16.
+// Returns false when ended early; the first frame is unchanged then. All frames have the same size, a multiple of 16.
 bool merge(const std::vector<Frame>& frames, const Settings& settings);
 
 } // namespace nyxe::burst

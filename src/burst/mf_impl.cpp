@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/log.h"
 #include "base/mat.h"
 #include "burst/normalise.h"
 
 namespace nyxe {
 
 using namespace burst;
+using namespace PRAX_qv;
 
 namespace {
 
@@ -72,12 +74,30 @@ std::vector<Frame> MF_Impl::normalise() const {
     return frames;
 }
 
+bool MF_Impl::cancelled() const {
+    logPrint(kInfo, "mf_callback in");
+    if (!settings_.cancelled || !settings_.cancelled()) return false;
+    logPrint(kInfo, "mf_callback return=%d", KEL_NYXE_ERR_CANCELLED);
+    return true;
+}
+
 int MF_Impl::run() {
+    logPrint(kInfo, "prepare run");
     if (!usable()) return KEL_NYXE_ERR_INVALID_PARAM;
-    if (settings_.cancelled && settings_.cancelled()) return KEL_NYXE_ERR_CANCELLED;
-    const Settings settings{noise_model(frames_[0], settings_.csvar), settings_.tile_size, BlendDomain::kPixels,
-                            settings_.cancelled};
-    if (!merge(normalise(), settings)) return KEL_NYXE_ERR_CANCELLED;
+    logPrint(kInfo, "prepare end");
+    if (cancelled()) return KEL_NYXE_ERR_CANCELLED;
+    logPrint(kInfo, "Luminary run");
+    const std::vector<Frame> frames = normalise();
+    logPrint(kInfo, "Luminary end");
+    if (cancelled()) return KEL_NYXE_ERR_CANCELLED;
+    Settings settings{noise_model(frames_[0], settings_.csvar), settings_.tile_size};
+    settings.ended = [this](Stage stage) {
+        if (stage == Stage::kCamera) logPrint(kInfo, "get_homo_matrix end");
+        return (stage != Stage::kCamera && stage != Stage::kMatch) || !cancelled();
+    };
+    if (settings_.method == Method::kPlain) settings.plain = mf_rules(settings.noise, frames_[0].luxIndex);
+    logPrint(kInfo, "get_homo_matrix run");
+    if (!merge(frames, settings)) return KEL_NYXE_ERR_CANCELLED;
     // What whole blocks do not cover is left as the first frame alone shows it.
     const View<std::int16_t> merged = signed_view(frames_[0]);
     raise_to_black(merged.part(width_, 0, merged.width() - width_, height_));

@@ -19,6 +19,7 @@ struct MergeSettings {
     float csvar = 4.0f;              // how much more noise than the model's is still taken for noise
     int tile_size = 64;              // of the coarse search, in half-resolution pixels: 16, 32 or 64
     std::function<bool()> cancelled; // polled between the stages
+    Method method = Method::kBest;
 };
 
 class MF_Impl {
@@ -37,6 +38,7 @@ public:
 private:
     bool usable() const;
     std::vector<burst::Frame> normalise() const;
+    bool cancelled() const;
 
     std::vector<_tag_RAWImage> frames_;
     const cv::Mat& gain_map_;

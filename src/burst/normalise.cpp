@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "base/display_curve.h"
 #include "base/parallel.h"
 #include "base/spare_memory.h"
 
@@ -24,21 +25,24 @@ void normalise_row(std::uint16_t* row, const std::uint16_t* gain_map, int width,
         for (int i = 0; i < 2; ++i) {
             const int signal = (static_cast<int>(row[x + i]) << shift) - blacks[i];
             const float value = static_cast<float>(signal) * static_cast<float>(gain_map[x + i]) * gains[i];
-            out[x + i] = static_cast<std::int16_t>(std::floor(std::clamp(value, -kWhite, kWhite)));
+            out[x + i] = static_cast<std::int16_t>(std::nearbyint(std::clamp(value, -kWhite, kWhite)));
         }
     }
 }
 
-// The mean of the cell's brighter diagonal half: it follows edges of either colour.
-void measure_row(const std::int16_t* upper, const std::int16_t* lower, int cells, int shift, std::int16_t* luminance) {
-    for (int k = 0; k < cells; ++k) {
-        const int a = upper[2 * k];
-        const int b = upper[2 * k + 1];
-        const int c = lower[2 * k];
-        const int d = lower[2 * k + 1];
-        const int sum = (std::max(a, c) + std::max(b, d)) >> (shift - 1);
-        luminance[k] = static_cast<std::int16_t>(std::clamp(sum, 0, 1023));
-    }
+void measure_row(const std::int16_t* upper, const std::int16_t* lower, int cells, const Normalisation& how,
+                 std::int16_t* luminance) {
+    const auto measure = [=](auto&& sum_of, int shift, int most) {
+        for (int k = 0; k < cells; ++k) {
+            const int sum = sum_of(upper[2 * k], upper[2 * k + 1], lower[2 * k], lower[2 * k + 1]) >> shift;
+            luminance[k] = static_cast<std::int16_t>(std::clamp(sum, 0, most));
+        }
+    };
+    if (how.whole_cell)
+        measure([](int a, int b, int c, int d) { return a + b + c + d; }, how.luminance_shift, how.luminance_white);
+    else
+        measure([](int a, int b, int c, int d) { return std::max(a, c) + std::max(b, d); }, how.luminance_shift - 1,
+                how.luminance_white);
 }
 
 } // namespace
@@ -58,8 +62,21 @@ void normalise(View<std::uint16_t> frame, View<const std::uint16_t> gain_map, co
             normalise_row(rows[i], gain_map.empty() ? ones.data() : gain_map.row(2 * y + i), 2 * luminance.width(),
                           shift, &how.black[2 * i], &how.gain[2 * i]);
         measure_row(reinterpret_cast<const std::int16_t*>(rows[0]), reinterpret_cast<const std::int16_t*>(rows[1]),
-                    luminance.width(), how.luminance_shift, luminance.row(y));
+                    luminance.width(), how, luminance.row(y));
     });
+}
+
+cv::Mat displayed(const cv::Mat& luminance, int white) {
+    std::vector<std::uint8_t> table;
+    for (int i = 0; i <= white; ++i)
+        table.push_back(static_cast<std::uint8_t>(display_curve(static_cast<double>(i) / white) * 255 + 0.5));
+    cv::Mat gray(luminance.size(), CV_8UC1);
+    parallel_rows(gray.rows, gray.cols, [&](int y) {
+        const auto* from = luminance.ptr<std::int16_t>(y);
+        auto* to = gray.ptr<std::uint8_t>(y);
+        for (int x = 0; x < gray.cols; ++x) to[x] = table[static_cast<std::size_t>(from[x])];
+    });
+    return gray;
 }
 
 } // namespace nyxe::burst

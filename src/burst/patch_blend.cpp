@@ -47,9 +47,9 @@ Row load_row(const std::int16_t* samples) { return {to_lanes(samples), to_lanes(
 Row all(float value) { return {Lanes8{} + value, Lanes8{} + value}; }
 
 // As nearbyint does.
-void store_rounded(const Lanes8& total, std::int16_t* to) {
-    constexpr float kWholeSteps = 1 << 23; // from here on floats have no fraction
-    const Lanes8 rounded = limited(total, 0, kWhite) + kWholeSteps - kWholeSteps;
+void store_rounded(const Lanes8& total, float darkest, std::int16_t* to) {
+    constexpr float kWholeSteps = 3 << 22; // around here floats have no fraction
+    const Lanes8 rounded = limited(total, darkest, kWhite) + kWholeSteps - kWholeSteps;
     const auto whole = __builtin_convertvector(rounded, std::int32_t __attribute__((vector_size(32))));
     const auto samples = __builtin_convertvector(whole, std::int16_t __attribute__((vector_size(16))));
     std::memcpy(to, &samples, sizeof samples);
@@ -63,8 +63,8 @@ struct Part {
 
 class Blender {
 public:
-    Blender(View<std::int16_t> reference, const std::vector<Candidate>& candidates)
-        : reference_(reference), candidates_(candidates),
+    Blender(View<std::int16_t> reference, const std::vector<Candidate>& candidates, int darkest)
+        : reference_(reference), candidates_(candidates), darkest_(static_cast<float>(darkest)),
           grid_(PatchGrid::over(reference.width() / 2, reference.height() / 2)), window_(raised_cosine()) {}
 
     void blend_blocks(int row) const {
@@ -122,20 +122,21 @@ private:
             const Row across = load_row(&window_[patch % 2 == 0 ? kBlock : 0]);
             total.add(sums[patch], {down * across.left, down * across.right});
         }
-        store_rounded(total.left, samples);
-        store_rounded(total.right, samples + kLanes);
+        store_rounded(total.left, darkest_, samples);
+        store_rounded(total.right, darkest_, samples + kLanes);
     }
 
     View<std::int16_t> reference_;
     const std::vector<Candidate>& candidates_;
+    float darkest_;
     PatchGrid grid_;
     Window window_;
 };
 
 } // namespace
 
-void blend_patches(View<std::int16_t> reference, const std::vector<Candidate>& candidates) {
-    const Blender blender(reference, candidates);
+void blend_patches(View<std::int16_t> reference, const std::vector<Candidate>& candidates, int darkest) {
+    const Blender blender(reference, candidates, darkest);
     parallel_each(reference.height() / kBlock, [&](int row) { blender.blend_blocks(row); });
 }
 

@@ -10,7 +10,7 @@ namespace nyxe::burst {
 
 // Every sample is covered by up to four patches, whose windows sum to 1. In each of them the frames count by their
 // weight, and the reference takes what they leave. The result replaces the
-// reference; samples below black become 0.
-void blend_patches(View<std::int16_t> reference, const std::vector<Candidate>& candidates);
+// reference, where no sample is below `darkest`.
+void blend_patches(View<std::int16_t> reference, const std::vector<Candidate>& candidates, int darkest);
 
 } // namespace nyxe::burst

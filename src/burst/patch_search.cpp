@@ -21,20 +21,11 @@ public:
           grid_(PatchGrid::over(reference.cols, reference.rows)), motion_(motion),
           costs_(static_cast<std::size_t>(grid_.count()), std::numeric_limits<std::int64_t>::max()) {}
 
-    // Looks around every patch's motion; a radius of 0 only measures it.
-    void refine(int radius) {
-        parallel_each(grid_.rows, [&](int row) {
-            for (int col = 0; col < grid_.cols; ++col) {
-                const Offset centre = motion_[grid_.index(row, col)];
-                for (int y = centre.y - radius; y <= centre.y + radius; ++y)
-                    for (int x = centre.x - radius; x <= centre.x + radius; ++x) try_motion(row, col, {x, y});
-            }
-        });
-    }
-
-    void sweep(int step) {
-        sweep_neighbours(grid_.rows, grid_.cols, step, motion_,
-                         [&](int row, int col, Offset candidate) { try_motion(row, col, candidate); });
+    void match() {
+        refine(0);
+        sweep(-1);
+        sweep(1);
+        refine(1);
     }
 
     // Noise decides between positions that fit about equally well. Where it does, the camera's own movement is the best
@@ -54,6 +45,22 @@ private:
     static constexpr int kAboutEqual = 120; // percent
     static constexpr int kNoise = 140;      // how much better the best of many positions looks in noise
     static constexpr int kReach = 2;
+
+    // Looks around every patch's motion; a radius of 0 only measures it.
+    void refine(int radius) {
+        parallel_each(grid_.rows, [&](int row) {
+            for (int col = 0; col < grid_.cols; ++col) {
+                const Offset centre = motion_[grid_.index(row, col)];
+                for (int y = centre.y - radius; y <= centre.y + radius; ++y)
+                    for (int x = centre.x - radius; x <= centre.x + radius; ++x) try_motion(row, col, {x, y});
+            }
+        });
+    }
+
+    void sweep(int step) {
+        sweep_neighbours(grid_.rows, grid_.cols, step, motion_,
+                         [&](int row, int col, Offset candidate) { try_motion(row, col, candidate); });
+    }
 
     // Takes the motion if it costs no more than `percent` of the best one.
     bool fits(int row, int col, Offset motion, int percent) {
@@ -126,11 +133,23 @@ MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size ti
         }
     }
     PatchMatcher matcher(reference, frame, motion);
-    matcher.refine(0);
-    matcher.sweep(-1);
-    matcher.sweep(1);
-    matcher.refine(1);
+    matcher.match();
     for (int i = 0; i < 2; ++i) matcher.settle(camera);
+    return motion;
+}
+
+MotionField search_patches_plainly(const MotionField& tile_motion, int tile, cv::Size tiles, const cv::Mat& reference,
+                                   const cv::Mat& frame) {
+    const PatchGrid grid = PatchGrid::over(reference.cols, reference.rows);
+    const int patches_per_tile = tile / kPatchStep;
+    MotionField motion(static_cast<std::size_t>(grid.count()));
+    for (int row = 0; row < tiles.height * patches_per_tile; ++row)
+        for (int col = 0; col < tiles.width * patches_per_tile; ++col)
+            if ((row + 1) % patches_per_tile != 0 && (col + 1) % patches_per_tile != 0)
+                motion[grid.index(row, col)] = tile_motion[static_cast<std::size_t>(row / patches_per_tile) *
+                                                               static_cast<std::size_t>(tiles.width) +
+                                                           static_cast<std::size_t>(col / patches_per_tile)];
+    PatchMatcher(reference, frame, motion).match();
     return motion;
 }
 

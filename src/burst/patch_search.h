@@ -16,4 +16,8 @@ namespace nyxe::burst {
 MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size tiles, const cv::Mat& reference,
                            const cv::Mat& frame, const std::optional<Homography>& camera);
 
+// Takes what fits best, whatever the camera and the neighbours do. Patches that lie in two tiles begin without motion.
+MotionField search_patches_plainly(const MotionField& tile_motion, int tile, cv::Size tiles, const cv::Mat& reference,
+                                   const cv::Mat& frame);
+
 } // namespace nyxe::burst

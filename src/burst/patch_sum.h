@@ -13,9 +13,11 @@
 namespace nyxe::burst {
 
 // blend_row(row, total) adds the patches of one row, weighted by their windows, to the picture, which replaces the
-// samples in the end.
-template <class BlendRow> void replace_by_patches(View<std::int16_t> samples, int rows, BlendRow&& blend_row) {
+// samples in the end, none of them below `darkest`.
+template <class BlendRow>
+void replace_by_patches(View<std::int16_t> samples, int rows, int darkest, BlendRow&& blend_row) {
     constexpr float kWhite = 16383.0f;
+    const auto least = static_cast<float>(darkest);
     cv::Mat total = cv::Mat::zeros(samples.height(), samples.width(), CV_32FC1);
     // Patches of every other row never overlap, so that the sums do not depend on which thread comes first.
     for (int parity = 0; parity < 2; ++parity)
@@ -24,7 +26,7 @@ template <class BlendRow> void replace_by_patches(View<std::int16_t> samples, in
         const float* from = total.ptr<float>(y);
         std::int16_t* to = samples.row(y);
         for (int x = 0; x < samples.width(); ++x)
-            to[x] = static_cast<std::int16_t>(std::nearbyint(std::clamp(from[x], 0.0f, kWhite)));
+            to[x] = static_cast<std::int16_t>(std::nearbyint(std::clamp(from[x], least, kWhite)));
     });
 }
 

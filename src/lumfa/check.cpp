@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "android/android_system.h"
+#include "base/module_log.h"
 #include "base/raw_format.h"
 
 namespace nyxe::lumfa {
@@ -14,7 +14,7 @@ namespace {
 constexpr int kSmallestSide = 512; // the search needs images of 256 Bayer cells
 
 bool refuse(const char* reason) {
-    __android_log_print(kAndroidLogInfo, "lumfa::printf", "lumfa_check failed : %s\n", reason);
+    printf("lumfa_check failed : %s\n", reason);
     return false;
 }
 
@@ -52,7 +52,22 @@ bool check_frames(const md& record) {
     return true;
 }
 
+bool check_lens_shading(const md& record) {
+    const OvlxImage& table = record.lsctable;
+    if (!has_lens_shading(record)) return true;
+    if (table.width > record.input[0].width / 4 || table.height > record.input[0].height / 4)
+        return refuse("md->lsctable is coarser than the frames");
+    for (int i = 0; i < 4; ++i)
+        if (table.planes[i] == nullptr || table.pitches[i] < static_cast<int>(sizeof(float)) * table.width)
+            return refuse("md->lsctable.planes[i]");
+    return true;
+}
+
 } // namespace
+
+bool has_lens_shading(const md& record) {
+    return (record.stepmask & kLumfaLensShading) != 0 && record.lsctable.width >= 3 && record.lsctable.height >= 3;
+}
 
 bool lumfa_check(md& record) {
     if (record.count <= 0 || record.count > LUMFA_MaxInput)
@@ -60,14 +75,19 @@ bool lumfa_check(md& record) {
     std::int32_t depth = 0;
     std::int32_t bayer = 0;
     parse_raw_format(record.input[0].pixelFormat, depth, bayer);
-    if (depth < 9 || depth > 14) return refuse("9 <= depth && depth <= 14");
-    if (record.tilesize != 16 && record.tilesize != 32 && record.tilesize != 64)
-        return refuse("16 <= md->tilesize && md->tilesize <= 64");
+    if (depth == 0) {
+        printf("unsupported RAW format type %u\n", record.input[0].pixelFormat);
+        return false;
+    }
+    if (depth > 14) return refuse("9 <= depth && depth <= 14");
+    if ((record.tilesize & (record.tilesize - 1)) != 0) return refuse("(md->tilesize & (md->tilesize - 1)) == 0");
+    if (record.tilesize < 16 || record.tilesize > 64) return refuse("16 <= md->tilesize && md->tilesize <= 64");
     if (!check_levels(record, depth)) return false;
     if (!positive(record.csvar)) return refuse("FLT_EPSILON < md->csvar");
+    if (!std::isfinite(record.bdlarge) || record.bdlarge < 0) return refuse("0 <= md->bdlarge");
     if (!positive(record.ispgain) || !positive(record.sensorgain)) return refuse("0 < md->ispgain and md->sensorgain");
     if (!std::all_of(record.wbbgr.begin(), record.wbbgr.end(), positive)) return refuse("0 < md->wbbgr[cn]");
-    return check_frames(record);
+    return check_frames(record) && check_lens_shading(record);
 }
 
 } // namespace nyxe::lumfa

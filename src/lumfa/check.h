@@ -8,4 +8,6 @@ namespace nyxe::lumfa {
 // Returns false, with a line in the log, when the record is unusable. Fills in missing white levels.
 bool lumfa_check(md& record);
 
+bool has_lens_shading(const md& record);
+
 } // namespace nyxe::lumfa

@@ -3,28 +3,50 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <cstdlib>
 
-#include "base/bayer.h"
-#include "raw/sharpness.h"
+#include "base/parallel.h"
+#include "burst/normalise.h"
 
 namespace nyxe::lumfa {
 
-int choose_reference(const std::vector<burst::Frame>& frames, int request, int bayer) {
-    constexpr int kWhite = 16383;
+namespace {
+
+// The sum of the steepest twentieth of the gradients in the middle of the picture, as displays show it: edges that blur
+// would flatten first.
+std::int64_t sharpness(const cv::Mat& luminance, int white) {
+    const int rows = luminance.rows - luminance.rows / 8 * 2;
+    const int cols = luminance.cols - luminance.cols / 8 * 2;
+    const cv::Mat gray = burst::displayed(luminance({luminance.cols / 8, luminance.rows / 8, cols, rows}), white);
+    std::array<std::int64_t, 511> counts{};
+    for (int y = 1; y < rows; ++y) {
+        const auto* above = gray.ptr<std::uint8_t>(y - 1);
+        const auto* row = gray.ptr<std::uint8_t>(y);
+        for (int x = 1; x < cols; ++x)
+            ++counts[static_cast<std::size_t>(std::abs(row[x] - row[x - 1]) + std::abs(row[x] - above[x]))];
+    }
+    std::int64_t left = std::int64_t{rows} * cols / 20;
+    std::int64_t sum = 0;
+    for (auto gradient = std::ssize(counts) - 1; gradient > 0 && left > 0; --gradient) {
+        const std::int64_t taken = std::min(left, counts[static_cast<std::size_t>(gradient)]);
+        sum += taken * gradient;
+        left -= taken;
+    }
+    return sum;
+}
+
+} // namespace
+
+int choose_reference(const std::vector<burst::Frame>& frames, int request, int white) {
     const int count = static_cast<int>(frames.size());
     if (request >= 0) return std::min(request, count - 1);
     if (request <= -count) return count / 2;
-    const std::array<int, 4> at = bayer_positions(bayer);
-    std::vector<GreenSamples> greens;
-    for (int i = 0; i <= -request; ++i)
-        greens.push_back(
-            {frames[static_cast<std::size_t>(i)].samples, std::min(at[kGreenOnRed], at[kGreenOnBlue]), 0, kWhite});
-    const int cols = greens[0].frame.width() / 2;
-    const int rows = greens[0].frame.height() / 2;
-    const std::vector<Sharpness> all =
-        compare_sharpness(greens, {cols / 8, rows / 8, cols - cols / 4, rows - rows / 4});
-    const auto less = [](const Sharpness& a, const Sharpness& b) { return a.contrast < b.contrast; };
-    return static_cast<int>(std::max_element(all.begin(), all.end(), less) - all.begin());
+    std::vector<std::int64_t> scores(static_cast<std::size_t>(1 - request));
+    parallel_each(1 - request, [&](int i) {
+        const auto frame = static_cast<std::size_t>(i);
+        scores[frame] = sharpness(frames[frame].luminance, white);
+    });
+    return static_cast<int>(std::ranges::max_element(scores) - scores.begin());
 }
 
 } // namespace nyxe::lumfa

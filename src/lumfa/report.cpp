@@ -1,49 +1,77 @@
 #include "lumfa/report.h"
 
-#include "android/android_system.h"
+#include "base/module_log.h"
 
 namespace nyxe::lumfa {
 
 namespace {
 
-template <class... Values> void print(const char* format, Values... values) {
-    __android_log_print(kAndroidLogInfo, "lumfa::printf", format, values...);
-}
+constexpr char kWithin[] = "│ │"; // the lines of a step
 
-void print_record(const md& record) {
-    const auto number = [](const char* name, int value) { print("%16s = %d\n", name, value); };
-    const auto real = [](const char* name, float value) { print("%16s = %f\n", name, static_cast<double>(value)); };
-    number("verbose", static_cast<int>(record.verbose));
-    number("spatial", static_cast<int>(record.spatial));
-    number("tilesize", record.tilesize);
-    number("stepmask", static_cast<int>(record.stepmask));
-    real("csvar", record.csvar);
-    number("blacklevel[0]", record.blacklevel[0]);
-    number("whitelevel[0]", record.whitelevel[0]);
-    print("%16s = %f, %f, %f\n", "wbbgr", static_cast<double>(record.wbbgr[0]), static_cast<double>(record.wbbgr[1]),
-          static_cast<double>(record.wbbgr[2]));
-    real("ispgain", record.ispgain);
-    real("sensorgain", record.sensorgain);
-    real("luxindex", record.luxindex);
-    number("cameramode", record.cameramode);
-    number("count", record.count);
-    number("idxref", record.idxref);
-    number("chktime", record.chktime);
-    const OvlxImage& first = record.input[0];
-    print("%16s = %dx%d, step %d, format %u\n", "input[0]", first.width, first.height, first.pitches[0],
-          first.pixelFormat);
-}
+bool asked(const md& record) { return (record.verbose & kLumfaTellRecord) != 0; }
 
 } // namespace
 
-Report::Report(const md& record) : verbose_(record.verbose) {
-    if ((verbose_ & kLumfaTellRecord) != 0) print_record(record);
+void StepTimes::end(const char* name) {
+    const std::chrono::duration<double, std::milli> passed = std::chrono::steady_clock::now() - start_;
+    if (indent_ != nullptr) printf("%s├─%d %9.3f %s\n", indent_, step_, passed.count(), name);
+    ++step_;
 }
 
-void Report::end_stage(const char* name) {
-    const std::chrono::duration<double, std::milli> passed = std::chrono::steady_clock::now() - start_;
-    if ((verbose_ & kLumfaTellTimes) != 0) print("├─%d %9.3f %s\n", stage_, passed.count(), name);
-    ++stage_;
+void tell_record(const md& record) {
+    if (!asked(record)) return;
+    const auto number = [](const char* name, std::int64_t value) {
+        printf("%16s = %d\n", name, static_cast<int>(value));
+    };
+    const auto real = [](const char* name, float value) { printf("%16s = %f\n", name, static_cast<double>(value)); };
+    const auto image = [](const char* name, const OvlxImage& shown) {
+        printf("%16s = %dx%d, step %d, format %u\n", name, shown.width, shown.height, shown.pitches[0],
+               shown.pixelFormat);
+    };
+    number("verbose", record.verbose);
+    number("spatial", record.spatial);
+    number("tilesize", record.tilesize);
+    number("stepmask", record.stepmask);
+    real("csvar", record.csvar);
+    real("bdlarge", record.bdlarge);
+    number("blacklevel[0]", record.blacklevel[0]);
+    number("whitelevel[0]", record.whitelevel[0]);
+    printf("%16s = %f, %f, %f\n", "wbbgr", static_cast<double>(record.wbbgr[0]), static_cast<double>(record.wbbgr[1]),
+           static_cast<double>(record.wbbgr[2]));
+    real("ispgain", record.ispgain);
+    real("sensorgain", record.sensorgain);
+    real("adrcgain", record.adrcgain);
+    real("shutter", record.shutter);
+    real("luxindex", record.luxindex);
+    number("scenemode", record.scenemode);
+    number("camerastate", record.camerastate);
+    number("cameramode", record.cameramode);
+    number("facecnt", record.facecnt);
+    number("count", record.count);
+    number("idxref", record.idxref);
+    number("chktime", record.chktime);
+    number("chkcount", record.chkcount);
+    image("input[0]", record.input[0]);
+    image("lsctable", record.lsctable);
+}
+
+void tell_gain(const md& record) {
+    if (asked(record)) printf("%-40sispgain = %f\n", kWithin, static_cast<double>(record.ispgain));
+}
+
+void tell_crop(const md& record) {
+    const __tag_rect& crop = record.croprect;
+    if (asked(record))
+        printf("%-40scroprect: %d×%d+%d+%d\n", kWithin, crop.right - crop.left, crop.bottom - crop.top, crop.left,
+               crop.top);
+}
+
+void tell_reference(const md& record) {
+    if (asked(record) && record.idxref != 0) printf("%-40sidxref = %d\n", kWithin, record.idxref);
+}
+
+void tell_brightening(const md& record, double gain) {
+    if (asked(record)) printf("%-40sdgain = %f\n", kWithin, gain);
 }
 
 } // namespace nyxe::lumfa

@@ -7,17 +7,24 @@
 
 namespace nyxe::lumfa {
 
-// Writes down the record as the run begins, and each stage as it ends.
-class Report {
+// Writes a line for each step that ends, with the milliseconds since the first began.
+class StepTimes {
 public:
-    explicit Report(const md& record);
+    StepTimes(const md& record, const char* indent)
+        : indent_((record.verbose & kLumfaTellTimes) != 0 ? indent : nullptr) {}
 
-    void end_stage(const char* name);
+    void end(const char* name);
 
 private:
-    std::uint32_t verbose_;
-    int stage_ = 0;
+    const char* indent_;
+    int step_ = 0;
     std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
+
+void tell_record(const md& record);
+void tell_gain(const md& record);
+void tell_crop(const md& record);
+void tell_reference(const md& record);
+void tell_brightening(const md& record, double gain);
 
 } // namespace nyxe::lumfa

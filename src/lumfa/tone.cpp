@@ -13,8 +13,10 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/convert.h"
+#include "base/display_curve.h"
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "lumfa/report.h"
 #include "raw/pair_fusion.h"
 
 namespace nyxe::lumfa {
@@ -38,8 +40,7 @@ template <class Function> Curve make_curve(Function&& function) {
 }
 
 const Curve& to_display() {
-    static const Curve curve =
-        make_curve([](double x) { return x < 0.018 ? 4.513774668618915 * x : 1.099 * std::pow(x, 0.45) - 0.099; });
+    static const Curve curve = make_curve(display_curve);
     return curve;
 }
 
@@ -66,9 +67,9 @@ cv::Mat luminance_of(View<const std::int16_t> frame) {
     return luminance;
 }
 
-int brightening(const cv::Mat& luminance) {
+double brightening(const cv::Mat& luminance) {
     const double mean = (1 + cv::sum(luminance)[0]) / static_cast<double>(luminance.total()) / kFull;
-    return truncate<int>(std::clamp(kTargetMean / mean, 2.0, 7.5) * kOne);
+    return std::clamp(kTargetMean / mean, 2.0, 7.5);
 }
 
 cv::Mat enlarged(const cv::Mat& image, cv::Size size) {
@@ -118,11 +119,15 @@ cv::Mat gain_map(const cv::Mat& luminance, const cv::Mat& display, int largest) 
 
 } // namespace
 
-void lumfa_tone(View<std::int16_t> frame) {
+void lumfa_tone(View<std::int16_t> frame, const md& record) {
     if (std::min(frame.width(), frame.height()) < kSmallestSide) return;
     const View<std::int16_t> image = frame.part(0, 0, frame.width() & ~15, frame.height() & ~15);
+    StepTimes steps(record, "│ ");
     const cv::Mat luminance = luminance_of(image);
-    const int gain = brightening(luminance);
+    const double brighter = brightening(luminance);
+    const int gain = truncate<int>(brighter * kOne);
+    tell_brightening(record, brighter);
+    steps.end("autogain");
     cv::Mat dark(luminance.size(), CV_16SC1);
     cv::Mat bright(luminance.size(), CV_16SC1);
     cv::Mat weight(luminance.size(), CV_16SC1);
@@ -134,13 +139,18 @@ void lumfa_tone(View<std::int16_t> frame) {
         if (bright.at<std::int16_t>(y, x) / static_cast<double>(kFull) > 0.9) return kOne;
         return a < 0.1 ? 0 : static_cast<int>(std::lrint((a - 0.1) * 0.12 * kOne));
     });
-    const cv::Mat gains =
-        enlarged(gain_map(luminance, stretch(fuse_pair(dark, bright, weight)), gain), {image.width(), image.height()});
+    steps.end("exposure");
+    const cv::Mat fused = fuse_pair(dark, bright, weight);
+    steps.end("fusion");
+    const cv::Mat shown = stretch(fused);
+    steps.end("compress");
+    const cv::Mat gains = enlarged(gain_map(luminance, shown, gain), {image.width(), image.height()});
     parallel_rows(image.height(), image.width(), [&](int y) {
         const auto* gain_row = gains.ptr<std::int16_t>(y);
         std::int16_t* row = image.row(y);
         for (int x = 0; x < image.width(); ++x) row[x] = saturate<std::int16_t>(row[x] * gain_row[x] >> 12);
     });
+    steps.end("scale");
 }
 
 } // namespace nyxe::lumfa

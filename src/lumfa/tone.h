@@ -4,10 +4,12 @@
 #include <cstdint>
 
 #include "base/view.h"
+#include "lumfa/lumfa.h"
 
 namespace nyxe::lumfa {
 
-// Works in place on normalised Bayer samples (black 0, white 16383). Frames below 321 x 321 stay as they are.
-void lumfa_tone(View<std::int16_t> frame);
+// Works in place on normalised Bayer samples (black 0, white 16383). Frames below 321 x 321 stay as they are. `record`
+// says what the log gets.
+void lumfa_tone(View<std::int16_t> frame, const md& record);
 
 } // namespace nyxe::lumfa

@@ -26,15 +26,19 @@ void CaptureRun::lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, Vi
 void CaptureRun::lend_darker() {
     if (set_.tuning.one_exposure != 0) return;
     _tag_RAWImage& noisy = set_.hdr_frames[set_.hdr_frames.size() - 2];
-    highlights_ = find_highlights(reference(), noisy);
+    const bool at_once = set_.tuning.methods.demosaiced; // all exposures show everywhere
+    highlights_ = at_once ? cv::Mat(1, 1, CV_8UC1, cv::Scalar(255)) : find_highlights(reference(), noisy);
     if (highlights_.empty() || engine_.ai_workmode != 1) return;
     const _tag_RAWImage frame = noisy;
     detach(noisy, output_samples());
-    lend(noisy, frame, view_of<const std::uint8_t>(highlights_));
+    // A plain fusion shows it wherever something bright has moved.
+    const bool everywhere = at_once || set_.tuning.methods.fusion == Method::kPlain;
+    lend(noisy, frame, everywhere ? View<const std::uint8_t>() : view_of<const std::uint8_t>(highlights_));
 }
 
 void CaptureRun::take_back_darker() {
     const std::size_t next = set_.hdr_frames.size() - 2;
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "ai_intensity_low:", set_.tuning.ai_intensity_low);
     take_back(set_.hdr_frames[next], set_.frames[next], set_.tuning.ai_intensity_low);
 }
 
@@ -63,8 +67,11 @@ void CaptureRun::take_back_merged() {
     wait_for_denoiser(merged());
     if (tuning.even_noisy_greens != 0 && engine_.ai_workmode == 1 && !cancelled_) {
         cv::Mat samples = as_mat(noisy), work;
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "raw_GIC begin");
         raw_GIC(samples, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "raw_GIC end");
     }
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "ai_intensity:", tuning.ai_intensity);
     take_back(noisy, merged(), tuning.ai_intensity);
     if (engine_.ai_workmode != 1) return;
     correct_denoised(noisy, merged());

@@ -24,10 +24,9 @@ constexpr std::size_t kMostStages = 16; // timing them must never need memory
 
 CaptureRun::CaptureRun(Engine& engine, std::vector<_tag_RAWImage> frames, DSKMG_Param& param, OvlxImage& output,
                        Progress progress)
-    : engine_(engine), param_(param), output_(output), progress_(progress) {
+    : engine_(engine), param_(param), output_(output), progress_(progress), captured_(frames) {
     record_.stages.reserve(kMostStages);
     param_.ai_workmode = engine_.ai_workmode; // only a denoiser that started needs copies to work from
-    for (const _tag_RAWImage& frame : frames) capture_order_.push_back(frame.data);
     set_.frames = std::move(frames);
 }
 
@@ -61,7 +60,9 @@ int CaptureRun::run() {
     PRAX_qv::notice("the picture is a single frame: error code %d", result);
     // Memory may be short: the frame is there before anything is made of it.
     end_with_single_frame(Ending::kFallback, result);
+    if (prepared_ != KEL_NYXE_OK) logPrint(PRAX_qv::kInfo, "preprocess return error code=%d in", prepared_);
     guarded([&] { return fall_back(result); });
+    if (prepared_ != KEL_NYXE_OK) logPrint(PRAX_qv::kInfo, "preprocess return error code=%d out", prepared_);
     return result;
 }
 
@@ -75,13 +76,15 @@ bool CaptureRun::has_single_frame() {
 }
 
 int CaptureRun::run_stages() {
-    const int prepared = timed("prepare", [&] { return preprocess_frames(); });
+    prepared_ = timed("prepare", [&] { return preprocess_frames(); });
+    if (set_.hdr_frames.empty()) return prepared_;
     ask(0, 0); // a cancelled capture ends after the next stage, which makes the frame to show
     timed("lens shading", [&] { correct_exposures(); });
-    if (prepared != KEL_NYXE_OK) return prepared;
+    if (prepared_ != KEL_NYXE_OK) return prepared_;
     if (ask_caller(3)) return KEL_NYXE_ERR_CANCELLED;
 
     lend_darker();
+    passed(4);
     if (stopped()) return KEL_NYXE_ERR_CANCELLED;
     Worker beside_merge;
     const bool idle = gpu_merges(); // else there is neither time nor memory to win
@@ -91,7 +94,9 @@ int CaptureRun::run_stages() {
     }
     const auto denoise_merged = [&] { lend(noisy_merged(), merged(), {}, gain_for_denoiser(merged())); };
     if (const int result = timed("merge", [&] { return merge(denoise_merged); })) return result;
+    passed(6);
     if (ask_caller(7)) return KEL_NYXE_ERR_CANCELLED;
+    passed(8);
 
     timed("align", [&] { idle ? beside_merge.wait() : align(); });
     if (aligned_ != KEL_NYXE_OK) return aligned_;

@@ -109,7 +109,7 @@ private:
     DSKMG_Param& param_;
     OvlxImage& output_;
     Progress progress_;
-    std::vector<const std::uint16_t*> capture_order_; // the frames' samples
+    const std::vector<_tag_RAWImage> captured_; // the frames in capture order, as they came
     FrameSet set_;
     cv::Mat gain_map_;
     // Where the darker exposures can show; empty when they hardly can. The denoiser may still look at them when a stage
@@ -119,6 +119,7 @@ private:
     std::vector<cv::Mat> moved_;            // the darker exposures, in place; empty while nothing needs them
     DarkerExposures darker_;                // likewise, and when all exposures are fused at once
     bool corrected_ = false;                // the exposures have no black level and lens shading any more
+    int prepared_ = KEL_NYXE_OK;            // how preprocess_frames() ended
     int aligned_ = KEL_NYXE_OK;             // how align() ended
     std::atomic<bool> cancelled_ = false;
     bool wrote_output_ = false;

@@ -13,7 +13,9 @@
 #include "nyxa/deghost/doubts.h"
 #include "nyxa/demosaiced/luma_fusion.h"
 #include "nyxa/denoise/blue_lights.h"
+#include "nyxa/denoise/soft_calming.h"
 #include "raw/lens_shading.h"
+#include "registration/block_warp.h"
 #include "vanto/raw_sharpen.h"
 #include "vanto/structure_sharpen.h"
 
@@ -40,14 +42,21 @@ void report_reference(const Progress& progress, std::int32_t ref_idx) {
 } // namespace
 
 int CaptureRun::preprocess_frames() {
-    const int result = preprocess(set_, param_);
+    const auto prepare = [&] { return preprocess(set_, param_); };
+    int result = guarded(prepare);
+    if (!set_.at_work) { // memory ran out before any sample was changed
+        set_.frames = captured_;
+        result = guarded(prepare);
+    }
     if (result == KEL_NYXE_OK)
         report_reference(progress_, param_.ref_idx);
+    else if (set_.at_work)
+        set_.hdr_frames = {set_.frames.back()}; // no bracket, or no memory to prepare it: the last frame has to do
     else
-        set_.hdr_frames = {set_.frames.back()}; // no bracket: the last frame has to do
+        return result;
     const std::uint16_t* samples = result == KEL_NYXE_OK ? set_.reference_source : reference().data;
-    const auto place = std::find(capture_order_.begin(), capture_order_.end(), samples);
-    record_.reference = static_cast<int>(place - capture_order_.begin());
+    const auto place = std::ranges::find(captured_, samples, &_tag_RAWImage::data);
+    record_.reference = static_cast<int>(place - captured_.begin());
     logPrint(PRAX_qv::kInfo, "the picture stands on frame %d; %d frames of its exposure are merged", record_.reference,
              static_cast<int>(set_.mf_frames.size()));
     passed(1);
@@ -113,9 +122,13 @@ void CaptureRun::align() {
     aligned_ = guarded([&] {
         const bool alone = set_.tuning.one_exposure != 0;
         const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
-        std::optional<std::vector<AlignedExposure>> exposures = get_warp_matrix(frames, set_.tuning);
+        std::optional<std::vector<AlignedExposure>> exposures =
+            get_warp_matrix(frames, set_.tuning, set_.tuning.methods.camera_motion);
         if (!exposures || cancelled_) return KEL_NYXE_OK;
-        GhostMasks masks = alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain);
+        const bool plain = set_.tuning.methods.ghosts == Method::kPlain;
+        const Differences differences = plain ? Differences::kAll : Differences::kBeyondNoise;
+        GhostMasks masks =
+            alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain, differences);
         bracket_ = {std::move(*exposures), People(), std::move(masks)};
         return KEL_NYXE_OK;
     });
@@ -126,18 +139,20 @@ void CaptureRun::move_darker() {
     for (std::size_t i = 1; i + 1 < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
     // The denoiser has had only the exposure next to the reference.
     const bool several = bracket_->exposures.size() > 2;
-    if (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)) calm_darkest(set_.frames[0], set_.tuning);
+    const bool at_once = set_.tuning.methods.demosaiced; // then the fusion does this and more
+    const bool softly = set_.tuning.methods.calming == Method::kPlain;
+    if (!at_once && (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)))
+        softly ? calm_softly(set_.frames[0], set_.tuning) : calm_darkest(set_.frames[0], set_.tuning);
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
-    moved_ = raw_warp(set_.frames, bracket_->exposures, spares);
+    const bool by_blocks = set_.tuning.methods.warp == Method::kPlain;
+    moved_ = raw_warp(set_.frames, bracket_->exposures, spares, by_blocks ? warp_rawimage_by_grid : resample_rawimage);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
-    if (set_.tuning.methods.demosaiced)
-        complete_darker(*bracket_, moved_, reference());
-    else
-        prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
+    if (!at_once) prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
 }
 
 void CaptureRun::prepare_darker() {
-    if (!set_.tuning.methods.demosaiced) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning);
+    const Methods& methods = set_.tuning.methods;
+    if (!methods.demosaiced) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning, methods.fusion);
 }
 
 // People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
@@ -172,13 +187,14 @@ void CaptureRun::add_late_highlights(const _tag_RAWImage& shown) {
 
 FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
     cv::Mat picture = output_samples();
-    if (set_.tuning.methods.demosaiced) return demosaic_g_hdr(*bracket_, moved_, shown, set_.tuning, picture);
+    if (set_.tuning.methods.demosaiced)
+        return demosaic_g_hdr(*bracket_, moved_, set_.hdr_frames[0].totalGain, shown, set_.tuning, picture);
     if (set_.tuning.one_exposure != 0) {
-        brighten_alone(*bracket_, shown, set_.tuning, picture);
+        brighten_alone(*bracket_, shown, set_.tuning, set_.tuning.methods.tone, picture);
         return FusionResult::kFused;
     }
     cv::Mat work = spare_mat();
-    return linearfusion_vantoplus(*bracket_, darker_, shown, set_.tuning, work, picture);
+    return linearfusion_vantoplus(*bracket_, darker_, shown, set_.tuning, set_.tuning.methods, work, picture);
 }
 
 int CaptureRun::fuse() {
@@ -193,7 +209,7 @@ int CaptureRun::fuse() {
     }
     const _tag_RAWImage& shown = lost ? reference() : merged();
     if (set_.tuning.one_exposure == 0) {
-        if (set_.tuning.demosaic_mode != 0) calm_merged(shown);
+        if (set_.tuning.demosaic_mode != 0 && !set_.tuning.methods.demosaiced) calm_merged(shown);
         add_late_highlights(shown);
     }
     const FusionResult result = fuse_into_output(shown);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "base/guard.h"
 #include "base/legal_notice.h"
 #include "base/log.h"
 #include "base/mat.h"
@@ -64,6 +65,20 @@ private:
     RpcBuffer samples_;
 };
 
+int add_chosen(const DSKMG_Param& param, std::optional<ChosenFrame>& chosen, std::vector<_tag_RAWImage>& frames) {
+    const auto place = static_cast<std::size_t>(std::max(param.ref_idx, 0));
+    if (place < 2 || place > 7 || place >= frames.size()) {
+        logPrint(PRAX_qv::kInfo, "ref_index out of range: 2~ 7");
+        return KEL_NYXE_OK;
+    }
+    chosen.emplace(frames[place]);
+    if (!*chosen) return KEL_NYXE_ERR_NO_MEMORY;
+    frames.insert(frames.begin() + static_cast<std::ptrdiff_t>(place), chosen->record());
+    for (std::size_t i = 0; i < frames.size(); ++i)
+        logPrint(PRAX_qv::kDebug, "input_new[%02d] rpc_fd=%d", static_cast<int>(i), frames[i].rpc_fd);
+    return KEL_NYXE_OK;
+}
+
 // Takes white balance out of what the run has written and brings it to the depth of the frames.
 void finish_output(const CaptureRun& run, int bits, OvlxImage& output) {
     if (!run.wrote_output()) return;
@@ -86,6 +101,8 @@ __tag_rect valid_area(const CaptureRun& run, const __tag_rect& narrowed, const O
 int Duskmerge_Init(void* memory_manager, Engine*& engine, const DSKMG_Param& param) {
     PRAX_qv::setLogLevel(static_cast<int>(param.loglevel));
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    logPrint(PRAX_qv::kInfo, "loglevel=%d,workBuffer=%p,handle=%p", static_cast<int>(param.loglevel), memory_manager,
+             static_cast<void*>(engine));
     logPrint(PRAX_qv::kInfo, "width=%d,height=%d,platform=%d,cameramode=%d,camerastate=%d,scene_mode=%d", param.width,
              param.height, param.platform, param.cameramode, param.camerastate, param.scene_mode);
     logPrint(PRAX_qv::kInfo, "ai_workmode=%d,ai_model_index=%d,use_plexo=%d,enable_hvx=%d", param.ai_workmode,
@@ -102,28 +119,25 @@ int Duskmerge_Init(void* memory_manager, Engine*& engine, const DSKMG_Param& par
     return KEL_NYXE_OK;
 }
 
-int Duskmerge_Run(void*, Engine* engine, const std::vector<_tag_RAWImage>& frames, DSKMG_Param& param,
+int Duskmerge_Run(void* memory_manager, Engine* engine, const std::vector<_tag_RAWImage>& frames, DSKMG_Param& param,
                   OvlxImage& output, KEL_NYXE_ProgressCallback callback, void* callback_parameter) {
     if (engine == nullptr) return KEL_NYXE_ERR_NOT_READY;
     const ModuleVersionInfo& kernels = *kinetta_GetVersion();
     logPrint(PRAX_qv::kInfo, "\nkinetta version:%s date:%s", kernels.version, kernels.date);
-    param_log(frames, param, output);
-    std::vector<_tag_RAWImage> own = frames;
+    param_log(memory_manager, engine, frames, param, output);
     std::optional<ChosenFrame> chosen;
-    if (param.camerastate == kChosenReference) {
-        const auto place = static_cast<std::size_t>(std::max(param.ref_idx, 0));
-        if (place >= 2 && place <= 7 && place < frames.size()) {
-            chosen.emplace(frames[place]);
-            if (!*chosen) return KEL_NYXE_ERR_NO_MEMORY;
-            own.insert(own.begin() + static_cast<std::ptrdiff_t>(place), chosen->record());
-        } else {
-            logPrint(PRAX_qv::kInfo, "ref_index out of range: 2~ 7");
-        }
-    }
-    CaptureRun run(*engine, std::move(own), param, output, {callback, callback_parameter});
-    const int result = run.run();
-    finish_output(run, frames[0].depth, output);
-    param.out_rect = valid_area(run, param.out_rect, output);
+    std::optional<CaptureRun> run;
+    const auto begin = [&]() -> int {
+        std::vector<_tag_RAWImage> own = frames;
+        if (param.camerastate == kChosenReference)
+            if (const int result = add_chosen(param, chosen, own)) return result;
+        run.emplace(*engine, std::move(own), param, output, Progress{callback, callback_parameter});
+        return KEL_NYXE_OK;
+    };
+    if (const int result = guarded_twice(begin)) return result;
+    const int result = run->run();
+    finish_output(*run, frames[0].depth, output);
+    param.out_rect = valid_area(*run, param.out_rect, output);
     logPrint(PRAX_qv::kInfo, "%s return error code=%d", __func__, result);
     return result;
 }

@@ -63,17 +63,15 @@ void OclMfState::demosaic(const OclMem& samples) const {
     Ocl_BGR2YUV(env_, ahd_->planes[0], frame_.yuv);
 }
 
-void OclMfState::start(const std::function<void()>& pause) {
+void OclMfState::start() {
     take_next(reference_.lum);
     small_gray_ = search_.read_small_gray();
-    if (pause) pause();
     search_.OclFlowPrepare();
     reference_.samples = input_;
     copied_ = {}; // which is the reference's now
     demosaic(reference_.samples);
     OclPickCells(env_, frame_.yuv, reference_.cells);
     if (!small_gray_.empty()) camera_.emplace(small_gray_); // while the GPU is busy
-    if (pause) pause();
 }
 
 void OclMfState::merge_frame(bool more) {

@@ -1,7 +1,6 @@
 // One run on the GPU: the frames in, the reference first, and the merged picture out.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -31,8 +30,8 @@ public:
     OclMfState(const OclMfState&) = delete;
     OclMfState& operator=(const OclMfState&) = delete;
 
-    // Takes in the reference. `pause` is called now and then meanwhile.
-    void start(const std::function<void()>& pause = {});
+    // Takes in the reference.
+    void start();
 
     // Merges the frame that was taken in last, and takes in the next one if there is `more`: while the GPU merges one
     // frame, the processor finds the camera's motion in the next.

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
 #include <memory>
 #include <new>
 #include <optional>
 #include <vector>
 
-#include "android/android_system.h"
 #include "base/legal_notice.h"
+#include "base/module_log.h"
 #include "base/result.h"
 #include "base/worker.h"
 #include "plexo/driver.h"
@@ -65,8 +66,7 @@ public:
         if (step_ == nullptr) return;
         const auto elapsed = std::chrono::steady_clock::now() - start_;
         const auto microseconds = std::chrono::duration_cast<std::chrono::microseconds>(elapsed).count();
-        __android_log_print(kAndroidLogInfo, "PLEXO", "%s time is %llu\n", step_,
-                            static_cast<unsigned long long>(microseconds));
+        lumfa::printf("%s time is %llu\n", step_, static_cast<unsigned long long>(microseconds));
     }
 
 private:
@@ -83,19 +83,21 @@ std::vector<plexo::HostFrame> frames_of(const plexo_param& param) {
 }
 
 void plexo_merge_frames(const plexo::OclEnv& env, plexo::OclMfState& state, const plexo_param& param) {
-    bool cancelled = false;
-    const auto ask = [&] { cancelled = cancelled || plexo_is_cancelled(param); };
     {
-        // This takes as long as several frames after it: most memory is used for the first time.
         const StepTimer timer(param, "ocl");
-        state.start(ask);
+        state.start();
+        state.merge_frame(param.frameCount > 1); // the reference alone: the next frame is taken in
     }
-    for (int i = 0; i < param.frameCount && !env.failed(); ++i) {
-        if (i > 0) ask();
-        if (cancelled) break;
+    for (int i = 1; i < param.frameCount && !env.failed() && !plexo_is_cancelled(param); ++i) {
         const StepTimer timer(param, "ocl");
         state.merge_frame(i + 1 < param.frameCount);
     }
+}
+
+void log_descriptors(const plexo_param& param) {
+    if ((param.flags & plexo_param::kLogMetadata) == 0) return;
+    for (int i = 0; i < param.frameCount; ++i)
+        std::printf("FILE: import/mf_OCL, LINE: %d: %s=%d\n/n", __LINE__, "rpc_fd[i]", param.fds[i]);
 }
 
 // Whatever happens, the frames are the caller's again when it ends.
@@ -117,8 +119,10 @@ int run_on_gpu(plexo_context& context, const plexo::plexo_tuning& tuning, const 
     plexo::OclEnv& env = *context.env;
     const EndOfRun end(context);
     std::optional<plexo::OclMfState> state;
+    log_descriptors(param);
     {
         const StepTimer timer(param, "OclMfInit");
+        const StepTimer with_lens_shading(param, "OclMfLenshade"); // the same step
         state.emplace(env, tuning, frames_of(param));
     }
     if (env.failed()) return kUnavailable; // most likely for want of memory

@@ -36,7 +36,7 @@ struct plexo_param {
     // Descriptors of the frames' memory: above 0 where the GPU may use it in place, which saves the copy and memory.
     std::int32_t fds[kMaxFrames] = {};
 
-    KEL_NYXE_ProgressCallback callback = nullptr; // asked before and within frames; 6 ends the merge there
+    KEL_NYXE_ProgressCallback callback = nullptr; // asked before each frame but the reference; 6 ends the merge
     // Called with the merged frames: B, G and R, 16 bits each, in the frames' own bit depth. They are gone afterwards.
     void (*finished)(View<const std::uint16_t> picture, void* userParam) = nullptr;
     void* userParam = nullptr;

@@ -48,7 +48,8 @@ int coarsest_level(int halfRows, int halfCols) {
     return std::min({by_long_side, by_short_side, kMaxLevels - 1});
 }
 
-void log_metadata(const plexo_param& param, int depth, const plexo_tuning& tuning) {
+void log_metadata(const plexo_param& param, int depth, int bayer, const plexo_tuning& tuning) {
+    constexpr int kPattern[] = {0, 2, 3, 1}; // the module's own numbers: RGGB, BGGR, GRBG, GBRG
     const auto real = [](int line, const char* name, double value) {
         std::printf("FILE: import/mf, LINE: %d: %s=%f\n/n", line, name, value);
     };
@@ -63,6 +64,8 @@ void log_metadata(const plexo_param& param, int depth, const plexo_tuning& tunin
     whole(__LINE__, "meta_para.black_level[0]", tuning.blackLevel[0]);
     whole(__LINE__, "meta_para.width", tuning.cols);
     whole(__LINE__, "meta_para.height", tuning.rows);
+    whole(__LINE__, "meta_para.patt", kPattern[bayer]);
+    whole(__LINE__, "meta_para.pack", 0);
     whole(__LINE__, "meta_para.pixelFormat", static_cast<int>(param.inputImages[0].pixelFormat));
     whole(__LINE__, "meta_para.isNeedLSC", tuning.lscEnable);
 }
@@ -105,7 +108,7 @@ bool plexo_set_tuning(plexo_tuning& tuning, const plexo_param& param) {
 
     plexo_noise_model(tuning, param.sensorGain);
     tuning.levels = coarsest_level(tuning.halfRows, tuning.halfCols);
-    if ((param.flags & plexo_param::kLogMetadata) != 0) log_metadata(param, depth, tuning);
+    if ((param.flags & plexo_param::kLogMetadata) != 0) log_metadata(param, depth, bayer, tuning);
     return true;
 }
 

@@ -9,6 +9,7 @@
 #include "engine/engine.h"
 #include "engine/opencl/gpu_net.h"
 #include "quietnet/covered.h"
+#include "quietnet/gpu_key.h"
 #include "quietnet/transfer.h"
 
 namespace nyxe::quietnet {
@@ -50,7 +51,10 @@ std::unique_ptr<GpuFrame> GpuFrame::create(KelN_Net& net, int width, int height,
     std::unique_ptr<GpuFrame> made(new GpuFrame(net));
     ocl::OclEnv& env = made->gpu_.env();
     env.clear_status();
-    if (!env.build_program("engine/frame" + made->suffix_, made->suffix_)) return nullptr;
+    if (!env.build_program("engine/frame" + made->suffix_, made->suffix_)) {
+        log_missing_programs(env.device());
+        return nullptr;
+    }
     made->frame_ = ocl::OclMem::create_shared(env, height, width, ocl::Elem::kU16);
     made->result_ = ocl::OclMem::create_shared(env, height, width, ocl::Elem::kU16);
     made->noise_ = ocl::OclMem::OclMemCreate(env, kTileSide, kTileSide, ocl::Elem::kI16);

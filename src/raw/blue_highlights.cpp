@@ -9,6 +9,7 @@
 
 #include "base/bayer.h"
 #include "base/enlarged_rows.h"
+#include "base/log.h"
 #include "base/parallel.h"
 #include "raw/demosaic.h"
 #include "raw/display_colours.h"
@@ -85,6 +86,7 @@ cv::Vec3f calmer(const cv::Vec3f& sensor, const cv::Vec3f& shown, float mark, fl
 
 void reduce_hl_blue(cv::Mat& frame, const cv::Mat& thumbnail, int bayer, int bits) {
     constexpr float kLeastMark = 5;
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "reduce_hl_blue_with_ccm=%d", 1);
     const cv::Mat mask = soft_mask(thumbnail, glare);
     if (cv::countNonZero(mask) == 0) return;
     const cv::Matx33f to_display(&raw::kDisplayColours[0][0]);

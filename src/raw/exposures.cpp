@@ -28,12 +28,14 @@ int second_darkest(const std::vector<_tag_RAWImage>& frames) {
 } // namespace
 
 void calculateEV(std::vector<_tag_RAWImage>& frames) {
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     const auto exposure = [](const _tag_RAWImage& frame) {
         return usable_gain(frame.shutter) * usable_gain(frame.sensorGain) * usable_gain(frame.ispGain);
     };
     float longest = 0;
     for (const _tag_RAWImage& frame : frames) longest = std::max(longest, exposure(frame));
     for (_tag_RAWImage& frame : frames) frame.ev = std::log2(exposure(frame) / longest);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 
 void sort_by_exposure(std::vector<_tag_RAWImage>& frames) {
@@ -46,14 +48,20 @@ void sort_by_exposure(std::vector<_tag_RAWImage>& frames) {
     std::stable_sort(ranked.begin(), ranked.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
     std::transform(ranked.begin(), ranked.end(), frames.begin(), [](const auto& entry) { return entry.second; });
 
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "reverse and sort end");
+
     // The caller's EVs may be rounded: the measured ones decide.
     calculateEV(frames);
     const auto step = [](const _tag_RAWImage& frame) { return std::round(frame.ev / kSameExposure); };
     std::stable_sort(frames.begin(), frames.end(),
                      [&](const _tag_RAWImage& a, const _tag_RAWImage& b) { return step(a) < step(b); });
-    for (std::size_t i = 0; i < frames.size(); ++i)
-        PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] EV:%9.6f Data:%p", static_cast<int>(i), frames[i].ev,
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "real ev list:");
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        const int place = static_cast<int>(i);
+        PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] EV:%9.6f Data:%p", place, frames[i].ev,
                           static_cast<void*>(frames[i].data));
+        PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] ispGain:%.6f", place, frames[i].ispGain);
+    }
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 

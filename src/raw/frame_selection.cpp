@@ -4,9 +4,11 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "base/convert.h"
 #include "base/log.h"
 #include "base/parallel.h"
 #include "base/spare_memory.h"
+#include "raw/gradients.h"
 #include "raw/sharpness.h"
 #include "raw/thumbnail.h"
 
@@ -22,6 +24,8 @@ constexpr float kFaceLightShare = 0.1f; // of the average face's brightness
 constexpr float kBlurThreshold = 0.1f;  // of the sharpest frame's contrast
 constexpr float kCertain = 2;           // errors: less may be noise
 
+bool by_gradients(FrameChoice choice) { return choice == FrameChoice::kByGradients; }
+
 // Right and bottom are exclusive.
 cv::Rect between(int left, int top, int right, int bottom) {
     return {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
@@ -36,16 +40,28 @@ cv::Rect face_region(cv::Size half, const faceInfo& faces) {
                    std::min(face.bottom / 2, half.height - 1));
 }
 
-// The face, or the whole picture: a small face says too little about sharpness.
-cv::Rect region_to_judge(cv::Size half, const faceInfo& faces) {
+// The face, or the picture: a small face says too little about sharpness.
+cv::Rect region_to_judge(cv::Size half, const faceInfo& faces, const cv::Rect& picture) {
     const cv::Rect face = faces.face_cnt > 0 ? face_region(half, faces) : cv::Rect();
-    return std::min(face.width, face.height) > kSmallestFace ? face : cv::Rect({}, half);
+    return std::min(face.width, face.height) > kSmallestFace ? face : picture;
 }
 
-std::vector<Sharpness> compare(const std::vector<_tag_RAWImage>& frames, std::size_t count, const cv::Rect& region) {
+// Of the first `count` frames.
+std::vector<Sharpness> compare(const std::vector<_tag_RAWImage>& frames, std::size_t count, const faceInfo& faces) {
+    const cv::Size half = half_size(frames[0]);
     std::vector<GreenSamples> greens;
     for (std::size_t i = 0; i < count; ++i) greens.push_back(greens_of(frames[i]));
-    return compare_sharpness(greens, region);
+    return compare_sharpness(greens, region_to_judge(half, faces, cv::Rect({}, half)));
+}
+
+// The same by gradients. `region` is their part of the half-size images.
+std::vector<Sharpness> compare_gradients(const std::vector<cv::Mat>& grays, std::size_t count, const cv::Rect& region) {
+    std::vector<Sharpness> found(count);
+    parallel_each(static_cast<int>(count), [&](int i) {
+        const auto frame = static_cast<std::size_t>(i);
+        found[frame].contrast = static_cast<float>(roi_sharpness(grays[frame], region));
+    });
+    return found;
 }
 
 float mean_light(const cv::Mat& gray, const cv::Rect& region) {
@@ -59,13 +75,11 @@ std::vector<cv::Mat> half_size_images(const std::vector<_tag_RAWImage>& frames) 
 }
 
 // The sharpest candidate; the first one has a small advantage.
-int sharpest_candidate(const std::vector<_tag_RAWImage>& frames, int candidates, const faceInfo& faces) {
+int sharpest_candidate(const std::vector<Sharpness>& candidates, float unit) {
     constexpr float kAdvantage = 1.02f;
-    constexpr float kUnit = 10000;
     std::vector<int> scores;
-    const cv::Rect region = region_to_judge(half_size(frames[0]), faces);
-    for (const Sharpness& own : compare(frames, static_cast<std::size_t>(candidates), region))
-        scores.push_back(static_cast<int>(kUnit * (scores.empty() ? kAdvantage : 1.0f) * own.contrast));
+    for (const Sharpness& own : candidates)
+        scores.push_back(truncate<int>(unit * (scores.empty() ? kAdvantage : 1.0f) * own.contrast));
     for (std::size_t i = 0; i < scores.size(); ++i)
         logPrint(PRAX_qv::kInfo, "select_range frames=%d,topVar=%d", static_cast<int>(i), scores[i]);
     const auto best = std::max_element(scores.begin(), scores.end());
@@ -116,13 +130,18 @@ struct Quality {
     bool odd_face() const { return face_departs > kFaceLightShare; }
 };
 
-std::vector<Quality> measure(const std::vector<_tag_RAWImage>& frames, const faceInfo& faces) {
+std::vector<Quality> measure(const std::vector<_tag_RAWImage>& frames, const faceInfo& faces, FrameChoice choice) {
     const cv::Size half = half_size(frames[0]);
+    const bool has_face = faces.face_cnt > 0;
+    std::vector<cv::Mat> grays;
+    if (has_face || by_gradients(choice)) grays = half_size_images(frames);
+    const std::vector<Sharpness> all =
+        by_gradients(choice)
+            ? compare_gradients(grays, grays.size(), has_face ? face_region(half, faces) : central_region(half))
+            : compare(frames, frames.size(), faces);
     std::vector<Quality> qualities(frames.size());
-    const std::vector<Sharpness> all = compare(frames, frames.size(), region_to_judge(half, faces));
     for (std::size_t i = 0; i < frames.size(); ++i) qualities[i].sharpness = all[i];
-    if (faces.face_cnt <= 0) return qualities;
-    const std::vector<cv::Mat> grays = half_size_images(frames);
+    if (!has_face) return qualities;
     float mean = 0;
     for (std::size_t i = 0; i < frames.size(); ++i)
         qualities[i].face_light = mean_light(grays[i], face_region(half, faces));
@@ -143,9 +162,10 @@ std::size_t sharpest(const std::vector<Quality>& qualities, std::size_t begin, s
     return fallback;
 }
 
-// Blurred frames are only reported. The merges know how to use them: a copy of another frame in their place would bring
-// its noise a second time. A face lit differently would spoil the merged one.
-void check_others(std::vector<_tag_RAWImage>& frames, const std::vector<Quality>& qualities, int budget) {
+// Reports blurred frames. The merges know how to use them: a copy of another frame in their place, which they get when
+// told so, brings its noise a second time. A face lit differently would spoil the merged one in any case.
+void check_others(std::vector<_tag_RAWImage>& frames, const std::vector<Quality>& qualities, int budget,
+                  bool replace_blurred) {
     const std::size_t source = sharpest(qualities, 1, frames.size(), 0);
     const Sharpness best = qualities[source].sharpness;
     const int count = static_cast<int>(frames.size());
@@ -160,8 +180,9 @@ void check_others(std::vector<_tag_RAWImage>& frames, const std::vector<Quality>
         if (blur <= kBlurThreshold && !quality.odd_face()) continue;
         logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked blurred,blurvalue:%f > blurthreshold:%f", i,
                  count, blur, kBlurThreshold);
-        if (!quality.odd_face() || budget <= 0) continue;
-        logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked facelumException", i, count);
+        if (budget <= 0 || !(quality.odd_face() || replace_blurred)) continue;
+        if (quality.odd_face())
+            logPrint(PRAX_qv::kWarning, "input[%d/%d] frame has been checked facelumException", i, count);
         copy_plane(frames[source].view(), frames[static_cast<std::size_t>(i)].view());
         --budget;
     }
@@ -169,11 +190,19 @@ void check_others(std::vector<_tag_RAWImage>& frames, const std::vector<Quality>
 
 } // namespace
 
-int select_frames_in(std::vector<_tag_RAWImage>& frames, int candidates, const DSKMG_Param& param) {
+int select_frames_in(std::vector<_tag_RAWImage>& frames, int candidates, const DSKMG_Param& param, FrameChoice method) {
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    for (std::size_t i = 0; i < frames.size(); ++i)
+        logPrint(PRAX_qv::kInfo, "select_range frames=%d,gain=%d", static_cast<int>(i),
+                 round_half_away<int>(frames[i].ispGain));
     std::vector<cv::Mat> grays = half_size_images(frames);
     const faceInfo& faces = param.faceInfo;
-    int choice = sharpest_candidate(frames, candidates, faces);
+    const cv::Size half = half_size(frames[0]);
+    const auto judged = static_cast<std::size_t>(candidates);
+    int choice = by_gradients(method)
+                     ? sharpest_candidate(
+                           compare_gradients(grays, judged, region_to_judge(half, faces, central_region(half))), 1)
+                     : sharpest_candidate(compare(frames, judged, faces), 10000);
     if (faces.face_cnt > 0 && candidates > 0) choice = check_face_light(choice, grays, candidates, faces);
     constexpr int kChosenByCaller = 6; // the camera state in which the caller names the frame
     const int wanted = param.ref_idx - 2;
@@ -186,12 +215,13 @@ int select_frames_in(std::vector<_tag_RAWImage>& frames, int candidates, const D
     return count;
 }
 
-int select_frames_1(std::vector<_tag_RAWImage>& frames, int candidates, int keep, const faceInfo& faces) {
-    std::vector<Quality> qualities = measure(frames, faces);
+int select_frames_1(std::vector<_tag_RAWImage>& frames, int candidates, int keep, const faceInfo& faces,
+                    FrameChoice method) {
+    std::vector<Quality> qualities = measure(frames, faces, method);
     const std::size_t reference = sharpest(qualities, 0, static_cast<std::size_t>(candidates), 0);
     std::swap(frames[0], frames[reference]);
     std::swap(qualities[0], qualities[reference]);
-    check_others(frames, qualities, static_cast<int>(frames.size()) - keep);
+    check_others(frames, qualities, static_cast<int>(frames.size()) - keep, by_gradients(method));
     return static_cast<int>(reference);
 }
 

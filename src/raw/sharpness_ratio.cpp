@@ -58,6 +58,8 @@ private:
     WideRow<1> sums_;
 };
 
+} // namespace
+
 int tone_of(int sample, const ToneGuide& tone, std::size_t position) {
     constexpr int kOne = 1 << 14;
     const auto gain = static_cast<std::int64_t>(tone.gains[position] * kOne);
@@ -65,8 +67,6 @@ int tone_of(int sample, const ToneGuide& tone, std::size_t position) {
         (static_cast<std::int64_t>(tone.black) * kOne + (sample - tone.black) * gain + kOne / 2) >> 14;
     return tone.curve[static_cast<std::size_t>(std::clamp<std::int64_t>((balanced + 8) >> 4, 0, 1023))];
 }
-
-} // namespace
 
 cv::Mat BuildGreenBoxGuide(View<const std::uint16_t> samples, const ToneGuide& tone, int bayer) {
     const bool on_diagonal = bayer == ZBP_GRBG || bayer == ZBP_GBRG;

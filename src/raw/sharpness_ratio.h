@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 #include <opencv2/core.hpp>
@@ -17,6 +18,9 @@ struct ToneGuide {
     std::array<float, 4> gains = {1, 1, 1, 1}; // white balance, by position in the Bayer cell
     std::array<std::uint8_t, 1024> curve = {}; // by the upper 10 bits
 };
+
+// How a sample of 14 bits looks.
+int tone_of(int sample, const ToneGuide& tone, std::size_t position);
 
 // One gray value for each Bayer cell, CV_8UC1: its greens, each the mean of 3 x 3 samples. `bayer` is a
 // _tag_KEL_BAYER_ORDER.

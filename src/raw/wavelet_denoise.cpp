@@ -37,11 +37,11 @@ std::uint16_t hat(std::uint16_t a, std::uint16_t centre, std::uint16_t b) {
 
 int mirrored(int index) { return index < 0 ? -index : index < kTile ? index : 2 * kTile - 2 - index; }
 
-// The four colours of a tile. What all of them show is light, and half as much of it is enough to be no noise; what
-// tells them apart is colour. Each alone would keep a fine line that the next one loses, and dots would remain of it.
+// The four colours of a tile.
 class TileFilter {
 public:
-    TileFilter(const std::array<int, 4>& thresholds, int white) : thresholds_(thresholds), white_(white) {}
+    TileFilter(const std::array<int, 4>& thresholds, int white, NoiseTest test)
+        : thresholds_(thresholds), white_(white), test_(test) {}
 
     using Planes = std::array<Plane, 4>;
     Planes planes;
@@ -75,7 +75,9 @@ private:
             CellNoise details;
             for (std::size_t i = 0; i < 4; ++i)
                 for (int x = 0; x < kTile; ++x) details[i][x] = static_cast<std::int16_t>(from[i][y][x] - low[i][y][x]);
-            collect_noise(details, thresholds_[level], noise_[y]);
+            const int threshold = thresholds_[level];
+            test_ == NoiseTest::kTogether ? collect_noise(details, threshold, noise_[y])
+                                          : collect_weak(details, threshold, noise_[y]);
         }
     }
 
@@ -97,6 +99,16 @@ private:
         return static_cast<std::int16_t>(weak - cap(static_cast<std::int16_t>(detail - weak), limit));
     }
 
+    // All details lose as much, whatever they are.
+    static void collect_weak(const CellNoise& details, int threshold, CellNoise& noise) {
+        const auto limit = static_cast<std::int16_t>(threshold);
+        for (std::size_t i = 0; i < 4; ++i)
+            for (int x = 0; x < kTile; ++x)
+                noise[i][x] = static_cast<std::int16_t>(noise[i][x] + cap(details[i][x], limit));
+    }
+
+    // What all colours show is light, and half as much of it is enough to be no noise; what tells them apart is colour.
+    // Each alone would keep a fine line that the next one loses, and dots would remain of it.
     static void collect_noise(const CellNoise& details, int threshold, CellNoise& noise) {
         const auto light_limit = static_cast<std::int16_t>(threshold / 2); // as the mean of four has half the noise
         const auto colour_limit = static_cast<std::int16_t>(threshold * 7 / 8);
@@ -126,6 +138,7 @@ private:
 
     std::array<int, 4> thresholds_;
     int white_;
+    NoiseTest test_;
     std::array<Planes, 2> low_;
     Plane rows_;
     std::array<CellNoise, kTile> noise_;
@@ -172,7 +185,7 @@ std::array<int, 4> level_thresholds(float threshold) {
 
 } // namespace
 
-void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits) {
+void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits, NoiseTest test) {
     QV_ASSERT(bits >= 10 && bits <= 15);
     // Fits 16 bits together with the noise of all levels.
     const int threshold = std::clamp(truncate<int>(8.0f * static_cast<float>(1 << (bits - 10)) * strength), 0, 16384);
@@ -189,7 +202,7 @@ void wavelet_denoise_raw(cv::Mat& frame, float strength, int bits) {
             return Position{view_of<const std::uint16_t>(original), view_of<std::uint16_t>(frame),
                             static_cast<int>(i % 2), static_cast<int>(i / 2), white};
         };
-        TileFilter filter(thresholds, white);
+        TileFilter filter(thresholds, white, test);
         for (std::size_t i = 0; i < 4; ++i) position(i).load(left, top, filter.planes[i]);
         filter.run();
         for (std::size_t i = 0; i < 4; ++i) position(i).store(left, top, filter.planes[i]);

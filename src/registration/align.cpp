@@ -1,8 +1,6 @@
 #include "registration/align.h"
 
-#include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdint>
 
 #include <opencv2/imgproc.hpp>
@@ -39,26 +37,6 @@ void calcHistMatchLut(cv::Mat& image, const cv::Mat& reference) {
         table.at<std::uint8_t>(static_cast<int>(i)) = static_cast<std::uint8_t>(level);
     }
     cv::LUT(image, table, image);
-}
-
-__tag_rect get_warp_croprect(const Homography& homography, cv::Size size) {
-    // Where the image's own corners come to lie: the covered part is the upright rectangle between them.
-    const cv::Matx33d inverse = cv::Matx33d(homography.data()).inv();
-    Homography back;
-    std::copy_n(inverse.val, 9, back.begin());
-    const double right = size.width - 1;
-    const double bottom = size.height - 1;
-    const cv::Point2d corners[4] = {map_point(back, {0, 0}), map_point(back, {right, 0}), map_point(back, {0, bottom}),
-                                    map_point(back, {right, bottom})};
-    constexpr double kRounding = 1e-6;
-    const auto from = [](double a, double b, int end) {
-        return std::clamp(static_cast<int>(std::ceil(std::max(a, b) - kRounding)), 0, end);
-    };
-    const auto to = [](double a, double b, int end) {
-        return std::clamp(static_cast<int>(std::ceil(std::min(a, b) - kRounding)), 0, end);
-    };
-    return {from(corners[0].x, corners[2].x, size.width), from(corners[0].y, corners[1].y, size.height),
-            to(corners[1].x, corners[3].x, size.width - 1), to(corners[2].y, corners[3].y, size.height - 1)};
 }
 
 } // namespace nyxe

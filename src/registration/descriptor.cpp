@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include <opencv2/imgproc.hpp>
+
 #include "registration/point_pairs.h"
 
 namespace nyxe::registration {
@@ -49,6 +51,27 @@ Descriptor compute_binary_descriptor(const cv::Mat& image, cv::Point point) {
         descriptor[i / 64] |= std::uint64_t{brighter} << (i % 64);
     }
     return descriptor;
+}
+
+std::vector<Descriptor> lumfa_brief_descriptors(const cv::Mat& image, const std::vector<cv::Point2f>& points) {
+    constexpr int kBorder = kReach + 1;
+    cv::Mat means;
+    cv::boxFilter(image, means, -1, {2 * kBox + 1, 2 * kBox + 1});
+    cv::copyMakeBorder(means, means, kBorder, kBorder, kBorder, kBorder, cv::BORDER_CONSTANT);
+    std::vector<Descriptor> descriptors(points.size());
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        const cv::Point point(cvRound(points[i].x), cvRound(points[i].y));
+        if (!cv::Rect({}, image.size()).contains(point)) continue;
+        const auto mean = [&](int x, int y) {
+            return means.at<std::uint8_t>(point.y + kBorder + y, point.x + kBorder + x);
+        };
+        for (std::size_t k = 0; k < kPointPairs.size(); ++k) {
+            const BoxPair& pair = kPointPairs[k];
+            const bool darker = mean(pair.ay, pair.ax) < mean(pair.by, pair.bx);
+            descriptors[i][k / 64] |= std::uint64_t{darker} << (k % 64);
+        }
+    }
+    return descriptors;
 }
 
 int hamming256(const Descriptor& a, const Descriptor& b) {

@@ -7,15 +7,15 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "registration/harris.h"
+
 namespace nyxe::registration {
 
 namespace {
 
 constexpr int kRadius = 10; // windows of 21 x 21 pixels
-constexpr int kMaxSteps = 10;
-constexpr int kOne = 16; // displacements count in sixteenths of a pixel
-constexpr double kLeastDeterminant = 256.0;
-constexpr double kLeastEigenvalue = 10.0; // mean over the window, in squared gray levels per pixel
+constexpr int kOne = 16;    // displacements count in sixteenths of a pixel
+constexpr int kMargin = 3;  // pixels between a found place and the border of the image
 
 struct Window {
     int left, top, right, bottom; // right and bottom exclusive
@@ -29,7 +29,9 @@ struct Hessian {
     double xx, xy, yy;
 
     double determinant() const { return xx * yy - xy * xy; }
-    double smaller_eigenvalue() const { return 0.5 * (xx + yy - std::hypot(xx - yy, 2 * xy)); }
+    bool is_corner(int least) const {
+        return twice_smaller_eigenvalue(static_cast<int>(xx), static_cast<int>(xy), static_cast<int>(yy)) >= least;
+    }
 };
 
 struct Step {
@@ -102,47 +104,76 @@ Step solve(const Hessian& hessian, const Step& b) {
     return {(hessian.yy * b.x - hessian.xy * b.y) * scale, (hessian.xx * b.y - hessian.xy * b.x) * scale};
 }
 
-// Improves `shift`, in sixteenths of this level's pixels. False when the window does not settle it.
-bool refine(const ReferenceLevel& reference, const cv::Mat& frame, cv::Point point, double precision,
-            cv::Point& shift) {
-    const Window window = window_around(point, frame.size());
-    const Hessian hessian = calcHessianMatrix(reference.gradients, window);
-    if (hessian.determinant() < kLeastDeterminant) return false;
-    const cv::Point start = shift;
-    for (int i = 0; i < kMaxSteps; ++i) {
-        const Window part = visible_part(window, {shift.x >> 4, shift.y >> 4}, frame.size());
-        if (part.empty() || 2 * part.area() < window.area()) return false;
-        const Step step = solve(hessian, calcMatrixB_Fixed(reference, frame, part, shift));
-        if (!step.below(2 * kRadius)) return false;
-        shift += cv::Point(static_cast<int>(std::lround(kOne * step.x)), static_cast<int>(std::lround(kOne * step.y)));
-        if (step.below(precision)) break;
-    }
-    const cv::Point moved = shift - start;
-    return std::max(std::abs(moved.x), std::abs(moved.y)) < kRadius * kOne;
+int largest(cv::Point shift) { return std::max(std::abs(shift.x), std::abs(shift.y)) / kOne; }
+
+bool inside(cv::Point place, cv::Size size, int margin) {
+    return place.x >= margin && place.y >= margin && place.x < size.width - margin && place.y < size.height - margin;
 }
+
+// Follows one point on one level after the other.
+class Search {
+public:
+    Search(const TrackRules& rules, const std::vector<ReferenceLevel>& reference, const std::vector<cv::Mat>& frame,
+           cv::Point point)
+        : rules_(rules), reference_(reference), frame_(frame), point_(point) {}
+
+    // From there to here in the frame, in sixteenths of a pixel. Nothing when the surroundings don't settle it.
+    std::optional<cv::Point> run() const {
+        cv::Point shift;
+        for (int level = static_cast<int>(frame_.size()) - 1; level >= 0; --level) {
+            shift *= 2;
+            if (!refine(level, shift)) return std::nullopt;
+        }
+        return shift;
+    }
+
+private:
+    bool refine(int level, cv::Point& shift) const {
+        const ReferenceLevel& reference = reference_[static_cast<std::size_t>(level)];
+        const cv::Mat& frame = frame_[static_cast<std::size_t>(level)];
+        const cv::Point point(point_.x >> level, point_.y >> level);
+        const Window window = window_around(point, frame.size());
+        const Hessian hessian = calcHessianMatrix(reference.gradients, window);
+        if (hessian.determinant() < rules_.least_determinant) return false;
+        const double precision = level > 0 ? rules_.coarse_precision : rules_.fine_precision;
+        const cv::Point start = shift;
+        for (int i = 0; i < rules_.most_steps; ++i) {
+            const Window part = visible_part(window, {shift.x >> 4, shift.y >> 4}, frame.size());
+            if (part.empty()) return false;
+            const Step step = solve(hessian, calcMatrixB_Fixed(reference, frame, part, shift));
+            if (!step.below(std::max(frame.cols, frame.rows))) return false;
+            shift = moved(shift, step, level > 0 && rules_.whole_pixels);
+            if (!inside(point + cv::Point(shift.x >> 4, shift.y >> 4), frame.size(), level > 0 ? 1 : kMargin))
+                return false;
+            if (step.below(precision)) break;
+        }
+        return rules_.farthest == 0 || largest(shift - start) < rules_.farthest || largest(shift) < rules_.farthest;
+    }
+
+    static cv::Point moved(cv::Point shift, const Step& step, bool whole_pixels) {
+        const auto along = [&](int from, double by) {
+            return whole_pixels ? kOne * static_cast<int>(std::lround(static_cast<double>(from) / kOne + by))
+                                : from + static_cast<int>(std::lround(kOne * by));
+        };
+        return {along(shift.x, step.x), along(shift.y, step.y)};
+    }
+
+    const TrackRules& rules_;
+    const std::vector<ReferenceLevel>& reference_;
+    const std::vector<cv::Mat>& frame_;
+    cv::Point point_;
+};
 
 } // namespace
 
-std::optional<cv::Point2f> calcOnePointOffsetXY(const std::vector<ReferenceLevel>& reference,
-                                                const std::vector<cv::Mat>& frame, cv::Point point, cv::Point2f guess) {
-    const Hessian corner = calcHessianMatrix(reference[0].gradients, window_around(point, frame[0].size()));
-    if (corner.smaller_eigenvalue() < kLeastEigenvalue) return std::nullopt;
-
-    const int coarsest = static_cast<int>(frame.size()) - 1;
-    cv::Point shift(cvRound(guess.x * kOne) >> coarsest, cvRound(guess.y * kOne) >> coarsest);
-    for (int level = coarsest; level >= 0; --level) {
-        const auto index = static_cast<std::size_t>(level);
-        const double precision = level > 0 ? 0.2 : 0.04;
-        if (!refine(reference[index], frame[index], {point.x >> level, point.y >> level}, precision, shift))
-            return std::nullopt;
-        if (level > 0) shift *= 2;
-    }
-    const cv::Point2f found(static_cast<float>(point.x) + static_cast<float>(shift.x) / kOne,
-                            static_cast<float>(point.y) + static_cast<float>(shift.y) / kOne);
-    constexpr float kMargin = 3;
-    const cv::Rect2f inside(kMargin, kMargin, static_cast<float>(frame[0].cols) - 2 * kMargin,
-                            static_cast<float>(frame[0].rows) - 2 * kMargin);
-    return inside.contains(found) ? std::optional(found) : std::nullopt;
+std::optional<cv::Point2f> calcOnePointOffsetXY(const TrackRules& rules, const std::vector<ReferenceLevel>& reference,
+                                                const std::vector<cv::Mat>& frame, cv::Point2f point) {
+    const cv::Point pixel = point;
+    const Hessian corner = calcHessianMatrix(reference[0].gradients, window_around(pixel, frame[0].size()));
+    if (!inside(pixel, frame[0].size(), 2) || !corner.is_corner(rules.least_corner)) return std::nullopt;
+    const std::optional<cv::Point> shift = Search(rules, reference, frame, pixel).run();
+    if (!shift) return std::nullopt;
+    return point + cv::Point2f(*shift) / kOne;
 }
 
 } // namespace nyxe::registration

@@ -9,8 +9,7 @@ namespace nyxe::registration {
 
 namespace {
 
-// From black to white it would round up to 128, which eight bits take for -128.
-std::int8_t eighth(int sum) { return static_cast<std::int8_t>(std::min((sum + 4) >> 3, 127)); }
+std::int8_t eighth(int sum) { return static_cast<std::int8_t>(sum >> 3); }
 
 } // namespace
 

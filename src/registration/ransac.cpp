@@ -1,34 +1,73 @@
-// Two pairs give a first guess, since a hand mostly shifts and turns the picture. Where a guess finds more company than
-// the best so far, it is fitted to that company until both settle.
+// A few pairs that lie apart give a guess. The guess that most pairs agree with is fitted to all of these.
 #include "registration/ransac.h"
 
 #include <algorithm>
 #include <cmath>
-#include <random>
+#include <numeric>
 
+#include "base/log.h"
 #include "registration/camera_motion.h"
 
 namespace nyxe::registration {
 
 namespace {
 
-constexpr int kLeastPairs = 5; // that must agree
-constexpr double kLeastShare = 0.2;
-constexpr int kMaxGuesses = 1000;
-constexpr double kLoose = 3.0; // pixels between a pair and a guess that it supports
-constexpr double kTight = 1.0; // and between a pair and the final map
-
-// What a shaking hand does to the picture, at most.
-constexpr double kMostStretch = 0.05;
-constexpr double kMostTurn = 0.12; // radians: 7 degrees
-
-constexpr double kPointError = 0.3; // pixels
+constexpr double kExact = 1e-4; // pixels: the pairs alone decide
 
 struct UnitPair {
     cv::Point2d from, to;
 };
+using UnitPairs = std::vector<UnitPair>;
 
-Motion calcPerspectiveMatrix(const std::vector<UnitPair>& pairs, double error) {
+// Draws samples whose pairs lie apart and on no line, in both images.
+class Sampler {
+public:
+    Sampler(const FitRules& rules, const std::vector<PointPair>& pairs, cv::Size size)
+        : rules_(rules), pairs_(pairs), order_(pairs.size()), apart_(least_distance(rules, size)) {
+        std::iota(order_.begin(), order_.end(), std::size_t{0});
+    }
+
+    // Indices of the pairs; too few when this time they did not suffice.
+    std::vector<std::size_t> ransac_pick_samples() {
+        std::vector<std::size_t> sample;
+        for (std::size_t i = 0; i < order_.size() && std::ssize(sample) < rules_.sample; ++i) {
+            std::swap(order_[i], order_[i + random_.next() % (order_.size() - i)]);
+            if (fits(sample, order_[i])) sample.push_back(order_[i]);
+        }
+        return sample;
+    }
+
+private:
+    static float least_distance(const FitRules& rules, cv::Size size) {
+        const int side = std::min(size.width, size.height);
+        if (rules.spread <= 0) return 0;
+        return side < 80 ? 4.0f : std::floor(static_cast<float>(rules.spread * side));
+    }
+
+    bool fits(const std::vector<std::size_t>& sample, std::size_t next) const {
+        return fits(sample, next, &PointPair::reference) && fits(sample, next, &PointPair::frame);
+    }
+
+    bool fits(const std::vector<std::size_t>& sample, std::size_t next, cv::Point2f PointPair::*where) const {
+        for (std::size_t j = 0; j < sample.size(); ++j) {
+            const cv::Point2d way = pairs_[next].*where - pairs_[sample[j]].*where;
+            if (std::abs(way.x) + std::abs(way.y) <= apart_) return false;
+            for (std::size_t m = j + 1; m < sample.size(); ++m) {
+                const cv::Point2d other = pairs_[sample[m]].*where - pairs_[sample[j]].*where;
+                if (std::abs(way.cross(other)) < rules_.bend * std::abs(way.dot(other))) return false;
+            }
+        }
+        return true;
+    }
+
+    const FitRules& rules_;
+    const std::vector<PointPair>& pairs_;
+    std::vector<std::size_t> order_;
+    float apart_;
+    cv::RNG random_{~std::uint64_t{0}};
+};
+
+Motion calcPerspectiveMatrix(const UnitPairs& pairs, double error) {
     MotionEquations equations(error, Freedom::kFull, kNoMotion);
     for (const auto& [from, to] : pairs) {
         equations.add({from.x, from.y, 1, 0, 0, 0, from.x * to.x, from.y * to.x}, to.x);
@@ -37,70 +76,103 @@ Motion calcPerspectiveMatrix(const std::vector<UnitPair>& pairs, double error) {
     return equations.solve();
 }
 
-std::vector<UnitPair> supporters(const std::vector<UnitPair>& pairs, const Motion& motion, double tolerance) {
-    std::vector<UnitPair> result;
-    for (const UnitPair& pair : pairs) {
-        const cv::Point2d apart = move_point(motion, pair.from) - pair.to;
-        if (apart.dot(apart) <= tolerance * tolerance) result.push_back(pair);
-    }
-    return result;
-}
-
-// The largest group of pairs that agree.
-std::vector<UnitPair> largest_agreement(const std::vector<UnitPair>& pairs, double pixel) {
-    const double error = kPointError * pixel;
-    std::minstd_rand random;
-    std::vector<UnitPair> best;
-    std::size_t most_loose = 0;
-    double guesses = kMaxGuesses;
-    for (int i = 0; i < guesses; ++i) {
-        const UnitPair& first = pairs[random() % pairs.size()];
-        const UnitPair& second = pairs[random() % pairs.size()];
-        std::vector<UnitPair> group = supporters(pairs, calcPerspectiveMatrix({first, second}, error), kLoose * pixel);
-        if (group.size() <= most_loose) continue;
-        most_loose = group.size();
-        for (const double tolerance : {kLoose, 0.5 * (kLoose + kTight), kTight, kTight})
-            group = supporters(pairs, calcPerspectiveMatrix(group, error), tolerance * pixel);
-        if (group.size() <= best.size()) continue;
-        best = std::move(group);
-        // Enough guesses to have drawn two good pairs at least once, but for one time in a thousand.
-        const double share = static_cast<double>(best.size()) / static_cast<double>(pairs.size());
-        guesses = std::min<double>(kMaxGuesses, std::log(0.001) / std::log1p(-std::min(share * share, 0.999)));
-    }
-    return best;
-}
-
 // Whether the map leaves the picture upright, nearly unscaled and nearly unsheared, as a shaking hand does.
-bool ransac_check_model(const Homography& h, cv::Size size) {
+bool ransac_check_model(const FitRules& rules, const Homography& h, cv::Size size) {
     const cv::Point2d right(size.width, 0);
     const cv::Point2d down(0, size.height);
-    const cv::Point2d corners[4] = {map_point(h, {0, 0}), map_point(h, right), map_point(h, down),
-                                    map_point(h, right + down)};
-    const auto keeps = [](double along, double across, double length) {
-        return std::abs(along / length - 1) <= kMostStretch && std::abs(across / length) <= kMostTurn;
+    cv::Point2d corners[4];
+    for (int i = 0; i < 4; ++i) {
+        const cv::Point2d corner = (i & 1) * right + (i >> 1) * down;
+        if (!(h[6] * corner.x + h[7] * corner.y + h[8] > 0.05)) return false;
+        corners[i] = map_point(h, corner);
+    }
+    const auto keeps = [&](double along, double across, double length) {
+        return along > rules.least_size * length && along * rules.least_size < length &&
+               std::abs(across) <= rules.most_turn * along;
     };
-    return std::all_of(std::begin(corners), std::end(corners), [](const cv::Point2d& c) { return c == c; }) &&
-           keeps(corners[1].x - corners[0].x, corners[1].y - corners[0].y, size.width) &&
+    return keeps(corners[1].x - corners[0].x, corners[1].y - corners[0].y, size.width) &&
            keeps(corners[3].x - corners[2].x, corners[3].y - corners[2].y, size.width) &&
            keeps(corners[2].y - corners[0].y, corners[2].x - corners[0].x, size.height) &&
            keeps(corners[3].y - corners[1].y, corners[3].x - corners[1].x, size.height);
 }
 
+class MapSearch {
+public:
+    MapSearch(const FitRules& rules, const std::vector<PointPair>& pairs, cv::Size size)
+        : rules_(rules), pairs_(pairs), size_(size), plane_(size) {
+        for (const PointPair& pair : pairs)
+            in_units_.push_back({plane_.from_pixels(pair.reference), plane_.from_pixels(pair.frame)});
+    }
+
+    std::optional<Homography> run() const {
+        std::optional<Motion> best;
+        UnitPairs agreed;
+        Sampler sampler(rules_, pairs_, size_);
+        for (int i = 0, guesses = rules_.most_guesses; i < guesses; ++i) {
+            UnitPairs sample;
+            for (const std::size_t index : sampler.ransac_pick_samples()) sample.push_back(in_units_[index]);
+            if (std::ssize(sample) < rules_.sample) continue;
+            const Motion guess = fit(sample, kExact);
+            UnitPairs company = supporters(guess);
+            if (company.size() <= agreed.size() || !plausible(guess)) continue;
+            best = guess;
+            agreed = std::move(company);
+            guesses = updateIterNum5(agreed.size());
+        }
+        if (std::ssize(agreed) < rules_.sample) return std::nullopt;
+        PRAX_qv::logPrint(PRAX_qv::kInfo, "ptNum:%d", static_cast<int>(agreed.size()));
+        const Motion refined = fit(agreed, rules_.error);
+        return plane_.to_pixels(plausible(refined) ? refined : *best);
+    }
+
+    // Where all pairs went alike, that is a shift.
+    std::optional<Homography> shift() const {
+        cv::Point2d sum;
+        for (const PointPair& pair : pairs_) sum += cv::Point2d(pair.frame - pair.reference);
+        sum /= static_cast<double>(pairs_.size());
+        for (const PointPair& pair : pairs_)
+            if (cv::norm(cv::Point2d(pair.frame - pair.reference) - sum) > rules_.tolerance) return std::nullopt;
+        return Homography{1, 0, sum.x, 0, 1, sum.y, 0, 0, 1};
+    }
+
+private:
+    Motion fit(const UnitPairs& pairs, double error) const {
+        return calcPerspectiveMatrix(pairs, error / plane_.unit());
+    }
+    bool plausible(const Motion& motion) const { return ransac_check_model(rules_, plane_.to_pixels(motion), size_); }
+
+    UnitPairs supporters(const Motion& motion) const {
+        const double most = rules_.tolerance / plane_.unit();
+        UnitPairs result;
+        for (const UnitPair& pair : in_units_) {
+            const cv::Point2d apart = move_point(motion, pair.from) - pair.to;
+            if (apart.dot(apart) <= most * most) result.push_back(pair);
+        }
+        return result;
+    }
+
+    // So many guesses draw one sample of pairs that agree, most likely.
+    int updateIterNum5(std::size_t agreed) const {
+        const double share = static_cast<double>(agreed) / static_cast<double>(pairs_.size());
+        if (share >= 1) return 0;
+        const double guesses = std::log(1 - rules_.confidence) / std::log1p(-std::pow(share, rules_.sample));
+        return static_cast<int>(std::min<double>(guesses, rules_.most_guesses));
+    }
+
+    const FitRules& rules_;
+    const std::vector<PointPair>& pairs_;
+    cv::Size size_;
+    UnitPlane plane_;
+    UnitPairs in_units_;
+};
+
 } // namespace
 
-std::optional<Homography> ransac_homography(const std::vector<PointPair>& pairs, cv::Size size) {
-    if (std::ssize(pairs) < kLeastPairs) return std::nullopt;
-    const UnitPlane plane(size);
-    std::vector<UnitPair> in_units;
-    for (const PointPair& pair : pairs)
-        in_units.push_back({plane.from_pixels(pair.reference), plane.from_pixels(pair.frame)});
-    const double pixel = 1 / plane.unit();
-    const std::vector<UnitPair> agreed = largest_agreement(in_units, pixel);
-    if (std::ssize(agreed) < kLeastPairs ||
-        static_cast<double>(agreed.size()) < kLeastShare * static_cast<double>(pairs.size()))
-        return std::nullopt;
-    const Homography homography = plane.to_pixels(calcPerspectiveMatrix(agreed, kPointError * pixel));
-    return ransac_check_model(homography, size) ? std::optional(homography) : std::nullopt;
+std::optional<Homography> ransac_homography(const FitRules& rules, const std::vector<PointPair>& pairs, cv::Size size) {
+    const int count = static_cast<int>(pairs.size());
+    const MapSearch search(rules, pairs, size);
+    if (count >= rules.least_pairs) return search.run();
+    return rules.shift > 0 && count >= rules.shift ? search.shift() : std::nullopt;
 }
 
 } // namespace nyxe::registration

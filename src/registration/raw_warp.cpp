@@ -63,7 +63,7 @@ void convert2Maps(const cv::Mat& offsetX, const cv::Mat& offsetY, cv::Mat& mapX,
     });
 }
 
-void warp_rawimage_by_grid(const cv::Mat& src, cv::Mat& dst, const cv::Mat& offsetX, const cv::Mat& offsetY) {
+void resample_rawimage(const cv::Mat& src, cv::Mat& dst, const cv::Mat& offsetX, const cv::Mat& offsetY) {
     QV_ASSERT(src.size() == dst.size() && src.data != dst.data);
     constexpr int kBand = 32;         // rows of cells
     constexpr float kCellsAPixel = 2; // of a thumbnail

@@ -16,6 +16,6 @@ void convert2Maps(const cv::Mat& offsetX, const cv::Mat& offsetY, cv::Mat& mapX,
 
 // Warps a Bayer frame by offsets in thumbnail pixels (4 x 4 samples each), on maps of any size. Each colour is
 // interpolated within its own plane. `dst` has the size and type of `src` and storage of its own.
-void warp_rawimage_by_grid(const cv::Mat& src, cv::Mat& dst, const cv::Mat& offsetX, const cv::Mat& offsetY);
+void resample_rawimage(const cv::Mat& src, cv::Mat& dst, const cv::Mat& offsetX, const cv::Mat& offsetY);
 
 } // namespace nyxe

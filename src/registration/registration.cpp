@@ -7,8 +7,7 @@
 
 #include "base/median.h"
 #include "base/parallel.h"
-#include "registration/ransac.h"
-#include "registration/track.h"
+#include "registration/corner_motion.h"
 
 namespace nyxe {
 
@@ -63,7 +62,7 @@ std::optional<Homography> Registration::refine(const cv::Mat& image, const Noise
                                                std::optional<Start> start) const {
     // What does not stand out in the picture as a whole may still have corners.
     if (!start) {
-        const auto map = ransac_homography(track_frame(track_features(reference_), image), image.size());
+        const auto map = CornerMotion(reference_, CornerUser::kRescue).find({image})[0];
         if (!map) return std::nullopt;
         start = Start{*map, {}};
     }

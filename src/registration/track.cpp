@@ -1,59 +1,64 @@
 #include "registration/track.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/parallel.h"
+#include "registration/corner_peaks.h"
+#include "registration/harris.h"
 
 namespace nyxe::registration {
 
 namespace {
 
-constexpr int kMaxDistance = 44; // differing bits of 256 that noise explains
+// Large images get one level more, so that the coarsest sees about as much of any.
+int level_count(cv::Size size) { return size.area() > 1280 * 720 ? 4 : 3; }
 
-// Enough levels for the coarsest to be about 100 pixels long.
-int level_count(cv::Size size) {
-    int levels = 1;
-    while (levels < 8 && (std::max(size.width, size.height) >> levels) > 100) ++levels;
-    return levels;
-}
-
-CornerGrid corner_grid(cv::Size size) {
+CornerGrid corner_grid(cv::Size size, int most_corners) {
     const bool wide = size.width >= size.height;
-    const int longer = std::max(size.width, size.height);
-    return {wide ? 5 : 4, wide ? 4 : 5, 16, 256, longer / 50};
+    return {wide ? 5 : 4, wide ? 4 : 5, 5, most_corners, std::max(size.width, size.height) / 5 / 4};
 }
 
 } // namespace
 
-ReferenceFeatures track_features(const cv::Mat& image) {
-    ReferenceFeatures features;
-    for (const cv::Mat& level : gray_pyramid(image, level_count(image.size())))
-        features.levels.push_back({level, calcGradientXY(level)});
-    features.points = calcHarrisMinEigenValue3x3(features.levels[0].gradients, corner_grid(image.size()));
-    for (const cv::Point& point : features.points)
-        features.descriptors.push_back(compute_binary_descriptor(image, point));
-    return features;
+CornerTracker::CornerTracker(const cv::Mat& image, const TrackRules& rules) : rules_(rules) {
+    const int levels = rules.corners == CornerKind::kPeaks ? 3 : level_count(image.size());
+    for (const cv::Mat& level : gray_pyramid(image, levels)) levels_.push_back({level, calcGradientXY(level)});
+    corners_ = find_corners();
+    descriptors_ = describe(image, corners_);
 }
 
-std::vector<PointPair> track_frame(const ReferenceFeatures& reference, const cv::Mat& image, const Homography& guess) {
-    CV_Assert(image.size() == reference.levels[0].image.size());
-    const std::vector<cv::Mat> pyramid = gray_pyramid(image, static_cast<int>(reference.levels.size()));
-    std::vector<std::optional<cv::Point2f>> found(reference.points.size());
+std::vector<cv::Point2f> CornerTracker::find_corners() const {
+    if (rules_.corners == CornerKind::kPeaks) return lumfa_select_corners(levels_[0].image, rules_.most_corners);
+    return calcHarrisMinEigenValue3x3(levels_[0].gradients, corner_grid(size(), rules_.most_corners));
+}
+
+std::vector<Descriptor> CornerTracker::describe(const cv::Mat& image, const std::vector<cv::Point2f>& points) const {
+    if (rules_.corners == CornerKind::kPeaks) return lumfa_brief_descriptors(image, points);
+    std::vector<Descriptor> descriptors;
+    for (const cv::Point2f& point : points)
+        descriptors.push_back(compute_binary_descriptor(image, {cvFloor(point.x), cvFloor(point.y)}));
+    return descriptors;
+}
+
+Tracks CornerTracker::track_frame(const cv::Mat& image) const {
+    CV_Assert(image.size() == size());
+    const std::vector<cv::Mat> pyramid = gray_pyramid(image, static_cast<int>(levels_.size()));
+    std::vector<std::optional<cv::Point2f>> found(corners_.size());
     parallel_ranges(static_cast<int>(found.size()), 8, [&](int begin, int end) {
-        for (auto i = static_cast<std::size_t>(begin); i < static_cast<std::size_t>(end); ++i) {
-            const cv::Point point = reference.points[i];
-            const auto where =
-                calcOnePointOffsetXY(reference.levels, pyramid, point, map_point(guess, point) - cv::Point2d(point));
-            if (!where) continue;
-            const Descriptor look = compute_binary_descriptor(image, {cvRound(where->x), cvRound(where->y)});
-            if (hamming256(look, reference.descriptors[i]) <= kMaxDistance) found[i] = where;
-        }
+        for (auto i = static_cast<std::size_t>(begin); i < static_cast<std::size_t>(end); ++i)
+            found[i] = calcOnePointOffsetXY(rules_, levels_, pyramid, corners_[i]);
     });
-    std::vector<PointPair> pairs;
-    for (std::size_t i = 0; i < found.size(); ++i)
-        if (found[i]) pairs.push_back({reference.points[i], *found[i]});
-    return pairs;
+    std::vector<cv::Point2f> places;
+    for (std::size_t i = 0; i < found.size(); ++i) places.push_back(found[i].value_or(corners_[i]));
+    const std::vector<Descriptor> looks = describe(image, places);
+    Tracks tracks;
+    for (std::size_t i = 0; i < found.size(); ++i) {
+        if (!found[i]) continue;
+        ++tracks.followed;
+        if (hamming256(looks[i], descriptors_[i]) <= rules_.most_different_bits)
+            tracks.pairs.push_back({corners_[i], places[i]});
+    }
+    return tracks;
 }
 
 } // namespace nyxe::registration

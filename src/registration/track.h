@@ -5,9 +5,8 @@
 
 #include <opencv2/core.hpp>
 
-#include "base/homography.h"
+#include "registration/corner_rules.h"
 #include "registration/descriptor.h"
-#include "registration/harris.h"
 #include "registration/optical_flow.h"
 
 namespace nyxe::registration {
@@ -18,19 +17,31 @@ struct PointPair {
     cv::Point2f frame;
 };
 
-// What is known of the reference. Tracking only reads it, so several frames may be tracked at once.
-struct ReferenceFeatures {
-    std::vector<ReferenceLevel> levels;
-    std::vector<cv::Point> points;
-    std::vector<Descriptor> descriptors;
+struct Tracks {
+    std::vector<PointPair> pairs;
+    int followed = 0; // corners, among them those that look different where they ended
 };
 
-// `image` is an 8-bit gray image; it is shared, not copied, and must stay as it is.
-ReferenceFeatures track_features(const cv::Mat& image);
+class CornerTracker {
+public:
+    // `image` is an 8-bit gray image; it is shared, not copied, and must stay as it is.
+    CornerTracker(const cv::Mat& image, const TrackRules& rules);
 
-// Finds the points again in `image`, which has the size of the reference and about its brightness. A point counts only
-// when its surroundings look alike in both. `guess` says where the search starts.
-std::vector<PointPair> track_frame(const ReferenceFeatures& reference, const cv::Mat& image,
-                                   const Homography& guess = kIdentity);
+    // Finds the corners again in `image`, which has the size of the reference and about its brightness. A corner counts
+    // only when its surroundings look alike in both. Several images may be tracked at once.
+    Tracks track_frame(const cv::Mat& image) const;
+
+    const std::vector<cv::Point2f>& corners() const { return corners_; }
+    cv::Size size() const { return levels_[0].image.size(); }
+
+private:
+    std::vector<cv::Point2f> find_corners() const;
+    std::vector<Descriptor> describe(const cv::Mat& image, const std::vector<cv::Point2f>& points) const;
+
+    const TrackRules& rules_;
+    std::vector<ReferenceLevel> levels_;
+    std::vector<cv::Point2f> corners_;
+    std::vector<Descriptor> descriptors_;
+};
 
 } // namespace nyxe::registration

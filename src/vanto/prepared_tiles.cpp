@@ -11,7 +11,8 @@ int dead_zone(float gain) {
 
 // Whether the burst is blurred shows only at its end, so the tiles have room for that.
 PreparedTiles::PreparedTiles(const Burst& burst, float excused, void* memory_manager)
-    : burst_(burst), excused_(excused), tone_(display_tone(burst.layout)), grid_(burst.frames[0], kWideMargin),
+    : burst_(burst), frames_(burst.frames.size()), excused_(excused), tone_(display_tone(burst.layout)),
+      grid_(burst.frames[0], kWideMargin),
       maps_(static_cast<std::size_t>(grid_.count()) * burst.frames.size(), memory_manager),
       work_(kWorkers, memory_manager) {
     if (!maps_ || !work_) throw std::bad_alloc();

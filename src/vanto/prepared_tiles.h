@@ -32,7 +32,7 @@ public:
     void prepare(std::size_t frame, const registration::PictureMotion* motion);
 
     // By frame, for the tiles of a grid with kWideMargin.
-    std::span<const TileMaps> maps(int tile) const { return {&map(0, tile), burst_.frames.size()}; }
+    std::span<const TileMaps> maps(int tile) const { return {&map(0, tile), frames_}; }
 
 private:
     struct Work {
@@ -40,12 +40,11 @@ private:
         ExpectedNoise expected;
     };
 
-    TileMaps& map(std::size_t frame, int tile) const {
-        return maps_[static_cast<std::size_t>(tile) * burst_.frames.size() + frame];
-    }
+    TileMaps& map(std::size_t frame, int tile) const { return maps_[static_cast<std::size_t>(tile) * frames_ + frame]; }
     void PrepareBurstTileFrame(std::size_t frame, const registration::PictureMotion* motion, int tile, Work& work);
 
     const Burst& burst_;
+    std::size_t frames_;
     float excused_;
     raw::ToneGuide tone_;
     TileGrid grid_;

@@ -14,6 +14,9 @@
 #include "vanto/alignment.h"
 #include "vanto/arrivals.h"
 #include "vanto/blurred_tiles.h"
+#include "vanto/last_frame.h"
+#include "vanto/plain/burst_denoise.h"
+#include "vanto/plain/corner_alignment.h"
 #include "vanto/prepared_tiles.h"
 #include "vanto/tile_grid.h"
 #include "vanto/tile_merge.h"
@@ -24,9 +27,10 @@ namespace nyxe {
 using namespace vanto;
 
 struct VANTOHandle {
-    explicit VANTOHandle(void* manager) : memory_manager(manager) {}
+    VANTOHandle(void* manager, Method chosen) : memory_manager(manager), method(chosen) {}
 
     void* memory_manager;
+    Method method;
     VANTOrawInfo info;
     std::function<bool()> cancelled = [] { return false; };
     VantoWorkMode mode = VantoWorkMode::kAllFramesReady;
@@ -35,6 +39,7 @@ struct VANTOHandle {
     Burst burst;
     Motions motions;
     std::optional<PreparedTiles> prepared; // where frames come one by one
+    std::optional<plain::BurstDenoise> plain;
 };
 
 namespace {
@@ -70,33 +75,99 @@ RawLayout layout_of(const VANTOrawInfo& info, const OvlxImage& frame) {
     return layout;
 }
 
-// Nothing when cancelled.
+RawLight light_of(const VANTOHandle& handle) {
+    RawLight light;
+    parse_raw_format(handle.format.pixelFormat, light.depth, light.bayer);
+    for (std::size_t i = 0; i < 4; ++i) light.black[i] = handle.burst.layout.black[i] >> handle.burst.layout.shift;
+    light.balance = handle.info.fWBGain;
+    light.gain = handle.info.fISPGain;
+    return light;
+}
+
+// The digital gain of the result. Whoever still takes the burst applies it later.
+float merged_gain(const VANTOHandle& handle) {
+    return handle.mode == VantoWorkMode::kOneByOne ? 1 : handle.info.fISPGain;
+}
+
+bool is_there(VANTOHandle& handle, std::size_t frame) {
+    return handle.mode != VantoWorkMode::kOneByOne || handle.arrivals.wait_for(frame, handle.cancelled);
+}
+
+// Nothing when cancelled. Frames that come one by one are handed to `prepare` with their motion.
+template <class Alignment, class Prepare>
+Motions align_frames(VANTOHandle& handle, Alignment&& alignment, const Prepare& prepare) {
+    const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
+    const std::size_t count = handle.burst.frames.size(), at_once = one_by_one ? 1 : kFramesAtOnce;
+    Motions motions;
+    while (motions.size() < count) {
+        const std::size_t first = motions.size();
+        if (handle.cancelled() || !is_there(handle, first)) return {};
+        for (registration::PictureMotion& motion : alignment.align(first, std::min(at_once, count - first)))
+            motions.push_back(std::move(motion));
+        if (one_by_one && static_cast<int>(first) != handle.burst.reference) prepare(first, motions[first]);
+    }
+    return motions;
+}
+
 Motions align_frames(VANTOHandle& handle) {
     const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
-    const auto is_there = [&](std::size_t frame) {
-        return !one_by_one || handle.arrivals.wait_for(frame, handle.cancelled);
-    };
     Burst& burst = handle.burst;
     const auto reference = static_cast<std::size_t>(burst.reference);
-    if (!is_there(reference)) return {};
+    if (!is_there(handle, reference)) return {};
     burst.noise = measure_noise(burst.frames[reference], burst.layout);
     if (one_by_one) {
         const int excused = dead_zone(handle.info.fSensorGain * handle.info.fISPGain);
         handle.prepared.emplace(burst, static_cast<float>(excused), handle.memory_manager);
         handle.prepared->prepare(reference, nullptr);
     }
-    BurstAlignment alignment(burst);
-    Motions motions;
-    const std::size_t at_once = one_by_one ? 1 : kFramesAtOnce;
-    while (motions.size() < burst.frames.size()) {
-        const std::size_t first = motions.size();
-        if (handle.cancelled() || !is_there(first)) return {};
-        for (registration::PictureMotion& motion :
-             alignment.align(first, std::min(at_once, burst.frames.size() - first)))
-            motions.push_back(std::move(motion));
-        if (one_by_one && first != reference) handle.prepared->prepare(first, &motions[first]);
+    return align_frames(handle, BurstAlignment(burst),
+                        [&](std::size_t frame, const registration::PictureMotion& motion) {
+                            handle.prepared->prepare(frame, &motion);
+                        });
+}
+
+Motions align_frames_plainly(VANTOHandle& handle) {
+    const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
+    const Burst& burst = handle.burst;
+    if (!is_there(handle, static_cast<std::size_t>(burst.reference))) return {};
+    handle.plain.emplace(burst, handle.info, one_by_one, handle.memory_manager);
+    const auto prepare = [&](std::size_t frame, const registration::PictureMotion& motion) {
+        handle.plain->prepare(frame, motion);
+    };
+    if (one_by_one) prepare(static_cast<std::size_t>(burst.reference), {});
+    return align_frames(handle, plain::CornerAlignment(burst, light_of(handle)), prepare);
+}
+
+int merge_tiles(VANTOHandle& handle, const BurstRunParams& params, View<std::uint16_t> result,
+                View<std::uint16_t> weights) {
+    const PreparedTiles* prepared = handle.prepared ? &*handle.prepared : nullptr;
+    const float excused = prepared ? prepared->excused() : static_cast<float>(params.DiffTor);
+    const MergeStrength strength = {{params.distanceScale, excused},
+                                    0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)),
+                                    merged_gain(handle)};
+    const raw::BlurredBurst blurred =
+        measure_blur(handle.burst, handle.motions, strength.tolerance, handle.memory_manager);
+    const int margin = blurred || prepared ? kWideMargin : kTileMargin;
+    std::vector<TileMerger> mergers;
+    for (int i = 0; i < kWorkers; ++i) {
+        mergers.emplace_back(handle.burst, handle.motions, margin, blurred ? &blurred : nullptr, strength,
+                             handle.memory_manager);
+        if (!mergers.back()) return static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
     }
-    return motions;
+    const TileGrid grid(result, margin);
+    for (int first = 0; first < grid.count(); first += kTilesAtOnce) {
+        if (handle.cancelled()) return static_cast<int>(KEL_NYXE_ERR_CANCELLED);
+        share_tiles(first, std::min(first + kTilesAtOnce, grid.count()), [&](std::size_t worker, int tile) {
+            TileMerger& merger = mergers[worker];
+            const int left = grid.left(tile), top = grid.top(tile);
+            if (prepared)
+                merger.FinishBurstTile(left, top, prepared->maps(tile), result);
+            else
+                merger.merge(left, top, result);
+            if (!weights.empty()) merger.write_weights(left, top, weights);
+        });
+    }
+    return KEL_NYXE_OK;
 }
 
 } // namespace
@@ -107,9 +178,9 @@ const ModuleVersionInfo& KVANTO_GetVersion() {
     return version;
 }
 
-int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle) {
+int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle, Method method) {
     return guarded([&] {
-        handle = new VANTOHandle(memory_manager);
+        handle = new VANTOHandle(memory_manager, method);
         return KEL_NYXE_OK;
     });
 }
@@ -134,6 +205,7 @@ void KVANTO_FrameReady(VANTOHandle& handle, int frame) {
 int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference) {
     handle.motions.clear();
     handle.prepared.reset();
+    handle.plain.reset();
     const bool fit = !frames.empty() && frames.size() <= KEL_NYXE_MAX_FRAMES && reference >= 0 &&
                      reference < std::ssize(frames) &&
                      std::all_of(frames.begin(), frames.end(),
@@ -148,7 +220,7 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
         if (*std::max_element(burst.layout.black.begin(), burst.layout.black.end()) > kMostBlack)
             return static_cast<int>(KEL_NYXE_ERR_INVALID_PARAM);
         handle.format = frames[0];
-        handle.motions = align_frames(handle);
+        handle.motions = handle.method == Method::kPlain ? align_frames_plainly(handle) : align_frames(handle);
         return static_cast<int>(handle.motions.empty() ? KEL_NYXE_ERR_CANCELLED : KEL_NYXE_OK);
     });
 }
@@ -161,42 +233,25 @@ int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, 
                              View<std::uint16_t> weights) {
     if (handle.motions.empty() || !is_raw_frame(output) || !same_layout(output, handle.format))
         return KEL_NYXE_ERR_INVALID_PARAM;
+    if (params.fusionImages) { // the last frame has another exposure
+        if (handle.burst.reference + 1 >= std::ssize(handle.motions)) return KEL_NYXE_ERR_INVALID_PARAM;
+        handle.burst.frames.pop_back();
+        handle.motions.pop_back();
+    }
     PRAX_qv::logPrint(PRAX_qv::kInfo, "Gain:%f,DiffTor:%d\n", static_cast<double>(handle.info.fSensorGain),
                       params.DiffTor);
     return guarded([&] {
-        const PreparedTiles* prepared = handle.prepared ? &*handle.prepared : nullptr;
-        const float excused = prepared ? prepared->excused() : static_cast<float>(params.DiffTor);
-        const float gain = prepared ? 1 : handle.info.fISPGain;
-        const MergeStrength strength = {
-            {params.distanceScale, excused}, 0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)), gain};
-        const raw::BlurredBurst blurred =
-            measure_blur(handle.burst, handle.motions, strength.tolerance, handle.memory_manager);
-        const int margin = blurred || prepared ? kWideMargin : kTileMargin;
-        std::vector<TileMerger> mergers;
-        for (int i = 0; i < kWorkers; ++i) {
-            mergers.emplace_back(handle.burst, handle.motions, margin, blurred ? &blurred : nullptr, strength,
-                                 handle.memory_manager);
-            if (!mergers.back()) return static_cast<int>(KEL_NYXE_ERR_NO_MEMORY);
-        }
         const View<std::uint16_t> result = samples_of(output);
-        const TileGrid grid(result, margin);
-        for (int first = 0; first < grid.count(); first += kTilesAtOnce) {
-            if (handle.cancelled()) return static_cast<int>(KEL_NYXE_ERR_CANCELLED);
-            share_tiles(first, std::min(first + kTilesAtOnce, grid.count()), [&](std::size_t worker, int tile) {
-                TileMerger& merger = mergers[worker];
-                const int left = grid.left(tile), top = grid.top(tile);
-                if (prepared)
-                    merger.FinishBurstTile(left, top, prepared->maps(tile), result);
-                else
-                    merger.merge(left, top, result);
-                if (!weights.empty()) merger.write_weights(left, top, weights);
-            });
-        }
+        const int code = handle.plain
+                             ? handle.plain->FastBurstDenoise(handle.motions, params, result, weights, handle.cancelled)
+                             : merge_tiles(handle, params, result, weights);
+        if (code != KEL_NYXE_OK) return code;
         if (params.tone) {
             PRAX_qv::logPrint(PRAX_qv::kInfo, "Enter TonemappingBayerResultWithGuided");
-            TonemappingBayerResultWithGuided(result, handle.burst.layout, gain, *params.tone);
+            TonemappingBayerResultWithGuided(result, handle.burst.layout, merged_gain(handle), *params.tone);
         }
-        return static_cast<int>(KEL_NYXE_OK);
+        if (!params.fusionImages) return static_cast<int>(KEL_NYXE_OK);
+        return LastFrameFusion(params.fusionImages->reference, params.fusionImages->last, params.fusionImages->picture);
     });
 }
 

@@ -2,6 +2,9 @@
 // on the reference to a fraction of a sample, and counts in each small block as far as noise explains its difference
 // from the reference. Where few frames count, the surroundings help out.
 //
+// The plain method moves whole Bayer cells by one perspective map a frame, compares what a display would show, and
+// takes strengths that are tuned by hand.
+//
 //     VANTOHandle* vanto = nullptr;
 //     int result = KVANTO_VANTOPLUS_Init(nullptr, vanto);
 //     if (result == 0) {
@@ -12,7 +15,8 @@
 //     KVANTO_VANTOPLUS_Uninit(vanto);
 //
 // Results: 0, KEL_NYXE_ERR_INVALID_PARAM for frames that do not fit together, KEL_NYXE_ERR_NO_MEMORY, or
-// KEL_NYXE_ERR_CANCELLED. After the last two the output may hold a part of the picture.
+// KEL_NYXE_ERR_CANCELLED, and with a central region kNoMergeThread or kCentralRegionFailed. After a failure the output
+// may hold a part of the picture.
 #pragma once
 
 #include <array>
@@ -21,15 +25,28 @@
 #include <optional>
 #include <vector>
 
+#include "base/methods.h"
 #include "nyxe/nyxe.h"
 #include "vanto/tone.h"
 
 namespace nyxe {
 
+enum : int {
+    kNoMergeThread = 8193, // the central region's thread could not be started
+    kCentralRegionFailed = -999
+};
+
 struct VANTOrawInfo {
     std::array<std::uint32_t, 4> u32BlackLevel = {}; // by position in the Bayer cell, in the frames' own depth
     float fISPGain = 1;                              // digital gain that the merged frame gets, above black
     float fSensorGain = 1;                           // of the frames
+    std::array<float, 4> fWBGain = {1, 1, 1, 1};     // white balance, by position; the plain method sees colours so
+    float fGainFactor = 1;                           // what else belongs to the capture's gain
+};
+
+// A finished picture that gets the light of the last frame, see vanto/last_frame.h.
+struct FusionImages {
+    OvlxImage reference, last, picture;
 };
 
 struct BurstRunParams {
@@ -37,6 +54,12 @@ struct BurstRunParams {
     float distanceScale = 1; // how much a difference beyond noise counts against a frame
     int DiffTor = 0;         // times the noise's variance that a frame may differ by and still count in full
     std::optional<vanto::BurstTone> tone; // for a picture that is shown as it is; without memory the output lacks it
+
+    // To the plain method gainLevel tells how far frames may differ at all, distanceScale counts only where it looks
+    // for places that few frames support, and DiffTor is in levels of 8 bits that a display shows.
+
+    bool centralRegion = false;               // plain method: the middle of the picture gets a thread of its own
+    std::optional<FusionImages> fusionImages; // the last frame isn't merged, but gives its light to this picture
 };
 
 struct VANTOHandle;
@@ -44,7 +67,7 @@ struct VANTOHandle;
 const ModuleVersionInfo& KVANTO_GetVersion();
 
 // All other calls take the handle, which serves one burst. A null manager means the heap.
-int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle);
+int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle, Method method = Method::kBest);
 
 void KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info);
 

@@ -51,10 +51,12 @@ std::vector<std::uint8_t> write_blob(const std::vector<std::uint8_t>& payload, c
     put(blob, 56, static_cast<std::uint32_t>(payload.size()) / rows);
     put(blob, 72, header.key);
     put(blob, 76, header.layout);
+    put(blob, 80, 128);
+    put(blob, 84, static_cast<std::uint32_t>(payload.size()));
     put(blob, 88, header.extra_length);
     const std::vector<std::uint8_t> scrambled = scramble(payload, header.key);
     blob.insert(blob.end(), scrambled.begin(), scrambled.end());
-    blob.resize(blob.size() + header.extra_length, 0xEE);
+    blob.resize(blob.size() + header.extra_length, kExtraByte);
     return blob;
 }
 

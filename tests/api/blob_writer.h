@@ -6,6 +6,8 @@
 
 namespace nyxe::test {
 
+constexpr std::uint8_t kExtraByte = 0xEE; // what the extra data consists of
+
 struct BlobHeader {
     std::uint32_t version = 0x1000003;
     std::uint32_t format = 0x701;

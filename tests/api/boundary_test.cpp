@@ -199,6 +199,7 @@ TEST(Boundary, CapturesThatCannotBeRunAreRefusedUntouched) {
         {"black level far below the other's", [](Calls& c) { c.info.blackLevel[3] = 1; }},
         {"no gain", [](Calls& c) { c.info.sensorGain = 0; }},
         {"no digital gain", [](Calls& c) { c.info.ispGain = 0; }},
+        {"next to no digital gain", [](Calls& c) { c.info.ispGain = 0.001f; }},
         {"no output", [](Calls& c) { c.output.count = 0; }},
         {"output plane", [](Calls& c) { c.output.frames[0].planes[0] = nullptr; }},
         {"output format", [](Calls& c) { c.output.frames[0].pixelFormat = 0x701; }},
@@ -358,6 +359,42 @@ TEST(Boundary, NoCaptureGetsFramesOfAnEarlierOne) {
             EXPECT_EQ(calls.rect.right, 0);
         }
     }
+}
+
+// The camera sends the next one as its frames come, and needs no call between them.
+TEST(Boundary, ACaptureThatWasGivenUpSpoilsNoLaterOne) {
+    const struct {
+        std::vector<int> given_up;
+        std::uint32_t count; // of the capture that was given up
+        std::vector<int> next;
+    } cases[] = {{{0}, 7, {3, 4, 5, 6, 1, 2, 0}},
+                 {{5, 2, 0}, 7, {0, 1, 2, 3, 4, 5, 6}},
+                 {{6, 5, 4, 3, 2, 1, 0}, 7, {2, 0, 6, 1, 5, 3, 4}},
+                 {{1, 0}, 3, {6, 5, 4, 3, 2, 1, 0}}};
+    const KEL_NYXE_ProgressCallback enough = [](std::int64_t, std::int64_t, void*) -> std::int64_t { return 6; };
+    Calls calls;
+    for (const auto& [given_up, count, next] : cases) {
+        calls.shot = Shot(capture_of(0));
+        calls.input.count = count;
+        for (const int frame : given_up) {
+            calls.choose(frame);
+            calls.input.frames[0].planes[0] = reinterpret_cast<std::uint8_t*>(calls.output_samples.data()); // long gone
+            ASSERT_EQ(calls.add(), KEL_NYXE_OK);
+        }
+        calls.input.count = 7;
+        for (const int frame : next) {
+            calls.choose(frame);
+            ASSERT_EQ(calls.add(), KEL_NYXE_OK);
+        }
+        EXPECT_EQ(calls.process(enough), KEL_NYXE_ERR_CANCELLED) << "frames of the first: " << given_up.size();
+    }
+    calls.input.count = 7;
+    calls.choose(0);
+    ASSERT_EQ(calls.add(), KEL_NYXE_OK);
+    calls.input.count = 2;
+    calls.choose(1);
+    ASSERT_EQ(calls.add(), KEL_NYXE_OK);
+    EXPECT_EQ(calls.process(), KEL_NYXE_ERR_INVALID_PARAM) << "frames of captures of 7 and of 2";
 }
 
 TEST(Boundary, AContextThatWasClosedLeavesNoRectangle) {

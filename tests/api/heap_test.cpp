@@ -1,6 +1,6 @@
-// The heap runs out at one allocation of a capture after another. Each time the caller must get a code or a picture,
-// what is written must be corrected, and nothing may stay behind. The captures are shared among processes, as
-// allocations fail process-wide.
+// The heap runs out at one allocation of a capture after another, and has room again right after. Each time there must
+// be a picture, if only of a single frame; it must be corrected, and nothing may stay behind. The captures are shared
+// among processes, as allocations fail process-wide.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -33,6 +33,8 @@ constexpr long kTries = 340;
 long g_asked = 0;
 constexpr long kBefore = 100;
 constexpr long kAfter = 40;
+// Without a GPU the engine has started and the run begins with these.
+constexpr long kStart = 48;
 
 std::int64_t note_asked(std::int64_t, std::int64_t, void*) {
     if (g_asked == 0) g_asked = heap_allocations();
@@ -86,14 +88,15 @@ bool try_allocations(int process, int processes, bool all) {
     const auto try_call = [&](long call) {
         const int result = run(call);
         const bool wrote = seen[1] > 0;
-        if (wrote == promised && (has_picture(result) ? wrote : result == KEL_NYXE_ERR_NO_MEMORY) &&
-            (!wrote || same_colours(seen, expected)) && Balance::now() == Balance{})
+        if (wrote && promised && (has_picture(result) || result == KEL_NYXE_ERR_NO_MEMORY) &&
+            same_colours(seen, expected) && Balance::now() == Balance{})
             return;
         std::fprintf(stderr, "allocation %ld of %ld failed: result %d, colours %.3f %.3f, expected %.3f %.3f\n", call,
                      allocations, result, seen[0] / seen[1], seen[3] / seen[1], expected[0] / expected[1],
                      expected[3] / expected[1]);
         good = false;
     };
+    for (long call = 1 + process / 2; call <= kStart; call += (processes + 1) / 2) try_call(call);
     const long first = std::max(g_asked - kBefore, 1L);
     const long last = g_asked + kAfter;
     for (long call = first + process; call <= last; call += processes) try_call(call);

@@ -50,6 +50,13 @@ TEST(Settings, WorkingMemoryGrowsWithTheFrame) {
     EXPECT_EQ(get_working_buffer_size(513, 4000, 3000), 300 << 20);
 }
 
+TEST(Settings, CapturesAreDescribedOnlyWhenTheDebugPropertyHoldsTheCode) {
+    for (const char* value : {"", "1", NYXE_DUMP_CODE "0", NYXE_DUMP_CODE}) {
+        const Property property("persist.vendor.telvane.nyxe.dumprawinfo", value);
+        EXPECT_EQ(dump_requested(), *value != '\0' && std::strcmp(value, NYXE_DUMP_CODE) == 0) << value;
+    }
+}
+
 TEST(Settings, RowsAreDroppedWhenPlanesFillWholePages) {
     EXPECT_EQ(adjusted_height(4000, 3008), 3000);
     EXPECT_EQ(adjusted_height(4000, 3000), 3000);

@@ -48,7 +48,7 @@ TEST(Readme, FunctionTakesAPicture) {
 TEST(Readme, FunctionLeavesNoRectangleWithoutAPicture) {
     const std::pair<const char*, void (*)(Burst&)> cases[] = {
         {"opening fails", [](Burst& burst) { burst.picture.width = 100; }},
-        {"starting fails", [](Burst&) { platform::memory_fault().arm(1); }},
+        {"starting fails", [](Burst&) { platform::memory_fault().arm(1, 1000); }},
         {"a frame is refused", [](Burst& burst) { burst.infos[3].shutter = 0; }},
         {"the capture is refused", [](Burst& burst) { burst.frames[3] = burst.frames[2]; }},
     };

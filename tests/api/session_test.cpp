@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "android/android_test.h"
 #include "fixture.h"
 #include "qnnhtp/qnnhtp_test.h"
 
@@ -78,11 +79,24 @@ TEST(Session, PaddingAndCopiesDoNotShow) {
 TEST(Gains, ThatAreMissingAreThoseOfTheFirstFrame) {
     const tools::Capture capture = simulated(0);
     const Picture plain = take(capture);
-    for (const float gain : {0.0f, 1e-6f}) {
+    for (const float gain : {0.0f, 1e-6f, 0.001f}) {
         tools::Capture spoilt = capture;
         spoilt.frames[1].info.ispGain = gain;
         EXPECT_EQ(take(spoilt).samples, plain.samples) << gain;
     }
+}
+
+// By which a camera engineer sees how far a capture came.
+TEST(Session, TheLogHasAllMarkersInOrder) {
+    setenv("NYXE_LOG", "1", 1);
+    platform::take_log();
+    EXPECT_EQ(take(simulated(0)).result, KEL_NYXE_OK);
+    unsetenv("NYXE_LOG");
+    std::string markers;
+    for (const auto& [priority, tag, line] : platform::take_log())
+        if (const std::size_t marker = line.find("POINT"); marker != line.npos)
+            markers += line.substr(marker + 5, line.find_first_of("\n", marker) - marker - 5) + " ";
+    EXPECT_EQ(markers, "1 2 3 4 5 6 7 8 9 10 11 12 14 15 ");
 }
 
 TEST(Session, ContextsOnTwoThreadsDoNotMix) {

@@ -1,5 +1,6 @@
 #include "api/tuning_blob.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include <gtest/gtest.h>
@@ -21,6 +22,8 @@ TEST(TuningBlob, ReadsWhatTheToolWrites) {
         ASSERT_EQ(loaded.payload.size(), payload.size());
         EXPECT_EQ(std::memcmp(loaded.payload.data(), payload.data(), payload.size()), 0);
         EXPECT_EQ(param_table(loaded).body, loaded.payload.data() + 64);
+        ASSERT_EQ(loaded.extra.size(), header.extra_length);
+        EXPECT_EQ(std::ranges::count(loaded.extra, kExtraByte), header.extra_length);
     }
 }
 
@@ -31,6 +34,8 @@ TEST(TuningBlob, RefusesWhatDoesNotFit) {
         std::memcpy(blob.data() + offset, &word, sizeof word);
         return blob;
     };
+    std::vector<std::uint8_t> extra_outside = write_blob(table(64), {.extra_length = 17});
+    ++extra_outside[80];
     std::vector<std::uint8_t> longer = good;
     longer.push_back(0);
     const std::vector<std::uint8_t> cases[] = {
@@ -45,6 +50,7 @@ TEST(TuningBlob, RefusesWhatDoesNotFit) {
         changed(16, 0x40000001), // rows x pitch is 64 again in 32 bits
         changed(56, 0x80000000),
         write_blob(table(31)),
+        extra_outside,
     };
     for (std::size_t i = 0; i < std::size(cases); ++i) {
         TuningTable loaded;

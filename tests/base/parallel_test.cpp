@@ -10,6 +10,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/loop_threads.h"
+#include "base/thread_limit.h"
 
 namespace nyxe {
 
@@ -40,6 +41,29 @@ TEST(Parallel, LoopsWithinLoopsAndBesideThemAreWhole) {
     add_up();
     other.join();
     EXPECT_EQ(sum, 2 * 50 * 1000 * (0 + 1 + 2 + 3 + 4));
+}
+
+TEST(Parallel, LimitedLoopsLeaveTheOtherThreadsAlone) {
+    const auto most_at_once = [](int limit) {
+        const ThreadLimit few(limit);
+        std::atomic<int> at_work = 0, most = 0;
+        parallel_each(8, [&](int) {
+            parallel_each(20, [&](int) {
+                const int now = ++at_work;
+                for (int known = most; known < now && !most.compare_exchange_weak(known, now);) {
+                }
+                std::this_thread::sleep_for(std::chrono::microseconds(200));
+                --at_work;
+            });
+        });
+        return most.load();
+    };
+    const int all = most_at_once(-1);
+    EXPECT_EQ(most_at_once(1), 1);
+    EXPECT_LE(most_at_once(2), 2);
+    std::thread beside([&] { EXPECT_LE(most_at_once(2), 2); });
+    EXPECT_GE(most_at_once(-1), std::min(all, 3));
+    beside.join();
 }
 
 // Others size their arrays by the number of threads and choose an element by the thread's own.

@@ -73,7 +73,12 @@ TEST(MfImpl, VeryDarkBurstWithALargeShiftStaysSharp) {
 TEST(MfImpl, RefusesWhatItCannotMergeAndStopsWhenAsked) {
     const sim::SimulatedCapture capture = sim::simulate(dark_street(640, 528), sim::burst(2));
     int polls = 0;
-    EXPECT_EQ(merge(capture, 2.25f, [&] { return ++polls == 2; }).result, KEL_NYXE_ERR_CANCELLED);
+    EXPECT_EQ(merge(capture, 2.25f, [&] { return ++polls > 4; }).result, KEL_NYXE_OK);
+    for (int last = 1; last <= 4; ++last) {
+        polls = 0;
+        EXPECT_EQ(merge(capture, 2.25f, [&] { return ++polls == last; }).result, KEL_NYXE_ERR_CANCELLED);
+        EXPECT_EQ(polls, last);
+    }
     sim::SimulatedCapture work = capture;
     std::vector<_tag_RAWImage> frames = work.records();
     const cv::Mat gains(528, 640, CV_16UC1, cv::Scalar(1024));

@@ -22,6 +22,8 @@ public:
         sim::PictureScore score;
     };
 
+    Method method = Method::kBest;
+
     EveryMerge() { engine_.use_plexo = plexo_initialize(&engine_.plexo, 0) == KEL_NYXE_OK; }
     EveryMerge(const EveryMerge&) = delete;
     EveryMerge& operator=(const EveryMerge&) = delete;
@@ -35,6 +37,7 @@ public:
         cv::Mat gains(capture.height, capture.width, CV_16UC1);
         lsc_resize(work.lens_shading(), gains, frames[0].bayer, frames[0].awb_gain);
         DSKMG_Param param;
+        param.methods.merge = method;
         param.lensShading = work.lens_shading();
         param.out_rect = {0, 0, capture.width, capture.height};
         effect_param tuning;

@@ -55,12 +55,21 @@ TEST(Arrangement, PermuteAndTransposeFollowTheirShapes) {
         do {
             OneLayer layer(Op::Permute, {{.type = type_of<T>()}});
             std::copy_n(order.data(), 4, layer.input(in).template parameters<KelN_PermuteLayer>().order);
-            const auto out = layer.template run<T>();
-            std::vector<T> transposed = out.data;
+            const bool leaves_batch = order[0] == 0;
+            if (!leaves_batch) {
+                EXPECT_EQ(layer.run_code(), kNetUnsupported);
+            }
+            if (!leaves_batch && !std::is_same_v<T, float>) continue;
+            Values<T> out;
+            if (leaves_batch) out = layer.template run<T>();
             if (std::is_same_v<T, float> && order != std::array<std::uint32_t, 4>{0, 1, 2, 3}) {
                 OneLayer transpose(Op::Transpose);
                 std::copy_n(order.data(), 4, transpose.input(in).template parameters<KelN_TransposeLayer>().order);
-                EXPECT_EQ(transpose.template run<T>().data, out.data);
+                const auto transposed = transpose.template run<T>();
+                if (leaves_batch) {
+                    EXPECT_EQ(transposed.data, out.data);
+                }
+                out = transposed;
             }
             Shape shape{1, 1, 1, 1, 1};
             for (int k = 0; k < 4; ++k) shape[k] = in.shape[order[k]];
@@ -75,6 +84,32 @@ TEST(Arrangement, PermuteAndTransposeFollowTheirShapes) {
     check(numbered<float>({2, 3, 5, 10}));
     check(numbered<float>({1, 70, 3, 67}));
     check(numbered<std::uint8_t>({2, 3, 5, 10}));
+}
+
+TEST(Arrangement, PermuteFollowsAsManyAxesAsItNames) {
+    const auto cube = numbered<float>({1, 3, 3, 3});
+    const struct {
+        std::uint32_t count;
+        std::array<std::uint32_t, 4> order, does;
+    } cases[] = {
+        {0, {0, 2, 3, 1}, {0, 1, 2, 3}}, {1, {0, 2, 3, 1}, {0, 1, 2, 3}}, {2, {0, 3, 2, 1}, {0, 3, 1, 2}},
+        {2, {0, 2, 3, 1}, {0, 2, 1, 3}}, {3, {0, 2, 3, 1}, {0, 2, 3, 1}}, {5, {0, 3, 2, 1}, {0, 1, 2, 3}},
+    };
+    for (const auto& c : cases) {
+        OneLayer layer(Op::Permute);
+        auto& p = layer.input(cube).parameters<KelN_PermuteLayer>();
+        std::copy_n(c.order.data(), 4, p.order);
+        p.order_count = c.count;
+        expect_near(layer.run(), expected<float>({1, 3, 3, 3, 1}, [&](auto... place) {
+                        const std::uint32_t of_output[] = {place...};
+                        std::uint32_t of_input[4];
+                        for (int k = 0; k < 4; ++k) of_input[c.does[k]] = of_output[k];
+                        return at(cube, of_input[0], of_input[1], of_input[2], of_input[3]);
+                    }));
+    }
+    OneLayer stays(Op::Permute); // while the shape turns
+    stays.input(numbered<float>({1, 3, 2, 5})).parameters<KelN_PermuteLayer>().order_count = 1;
+    EXPECT_EQ(stays.run_code(), kNetInvalid);
 }
 
 TEST(Arrangement, ChannelsAreShuffledInGroups) {

@@ -45,6 +45,15 @@ inline const std::vector<BufferForm> kFlatBuffers = {{kF32, kPlanar, {1, 1, 1, 1
 inline const std::vector<BufferForm> kDeepBuffers = {
     {kF32, kPlanar5D, {1, 1, 1, 1}}, {kF32, kPlanar5D, {8, 3, 5, 7}}, {kF32, kInterleaved5D, {4, 6, 5, 7}}};
 
+// Those that the GPU takes too: the others would have two meanings there.
+inline std::vector<BufferForm> for_gpu(std::vector<BufferForm> forms) {
+    for (BufferForm& form : forms) {
+        if (form.layout == kPlanar) form.alignment[2] = 1;
+        if (form.layout == kPlanar5D) form.alignment[3] = 1;
+    }
+    return forms;
+}
+
 constexpr int kGap = 99;
 
 // Small whole numbers from `first` on, times a factor, each in its place, and kGap between them.

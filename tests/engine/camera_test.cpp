@@ -3,6 +3,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "engine/layers/arrangement.h"
 #include "engine/reference.h"
 
 namespace nyxe::engine::testing {
@@ -351,6 +352,62 @@ TEST(Camera, PairsOfChromaHaveAnOrder) {
     const auto back = run_as(Op::RGBToNV21, planes, {.type = kU8, .layout = kNv21}, kPlanar, kNv21, rgb);
     EXPECT_EQ(run_as(Op::RGBToNV21, planes, {.type = kU8, .layout = kNv21}, kPlanar, kNv12, rgb), exchanged(back));
     EXPECT_EQ(run_as(Op::RGBToNV21, planes, {.type = kU8, .layout = kNv12}, kPlanar, kNv12, rgb), exchanged(back));
+}
+
+TEST(Camera, PicturesPassThroughLayersThatLeaveThemAlone) {
+    const auto run = [](Op first, std::uint32_t layout, Op convert) {
+        NetWriter writer;
+        std::uint32_t in = writer.input({{1, 2, 6, 10, 1}, kU8, layout}); // the rows have gaps
+        if (first != Op::Input) {
+            const std::uint32_t passed = writer.tensor({.type = kU8, .layout = layout});
+            const std::uint32_t layer = writer.layer(first, {&in, 1}, {&passed, 1});
+            if (first == Op::Reshape) std::fill_n(writer.parameters<KelN_ReshapeLayer>(layer).shape, 4, 0);
+            constexpr std::uint32_t kStay[] = {0, 1, 2, 3};
+            if (first == Op::Permute) std::copy_n(kStay, 4, writer.parameters<KelN_PermuteLayer>(layer).order);
+            in = passed;
+        }
+        const std::uint32_t out = writer.tensor({.type = kU8});
+        writer.layer(convert, {&in, 1}, {&out, 1});
+        writer.output(out);
+        LoadedNet net(writer.finish());
+        EXPECT_EQ(net.create(), kNetOk);
+        std::vector<std::uint8_t> data(120), result(180);
+        for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<std::uint8_t>(60 + i);
+        qubo_set_input_data(net.get(), 0, data.data());
+        qubo_set_output_data(net.get(), 0, result.data());
+        EXPECT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+        return result;
+    };
+    for (const auto& [layout, convert] : {std::pair{kI420, Op::I420ToRGB}, {kYv12, Op::YV12ToRGB}}) {
+        const auto wanted = run(Op::Input, layout, convert);
+        for (const Op first : {Op::Copy, Op::Reshape, Op::Permute, Op::ChannelShuffle, Op::Slice})
+            EXPECT_EQ(run(first, layout, convert), wanted) << static_cast<int>(first);
+    }
+}
+
+TEST(Camera, PixelsNeedNotComeInPairs) {
+    constexpr std::uint8_t u = 128, v = 200;
+    // Three pixels a row, as luma and chroma in turns.
+    OneLayer packed(Op::YUYVToRGB, {{.type = kU8}});
+    const auto out = packed
+                         .input(Values<std::uint8_t>({1, 1, 2, 6}, {100, u, 100, v, 100, u, 100, u, 100, v, 100, u}),
+                                {.layout = kYuyv})
+                         .run<std::uint8_t>();
+    OneLayer apart(Op::NV21ToRGB, {{.type = kU8}});
+    const auto same =
+        apart.input(Values<std::uint8_t>({1, 1, 2, 3}, [](std::size_t) { return 100; }), {.layout = kYPlane})
+            .input(Values<std::uint8_t>({1, 1, 1, 3}, {v, u, v}), {.layout = kVuPlane})
+            .run<std::uint8_t>();
+    const auto wanted = expected<std::uint8_t>({1, 3, 2, 3, 1}, [](auto, auto c, auto, auto) {
+        return c == 0 ? 201 : c == 1 ? 49 : 100;
+    });
+    expect_near(out, wanted);
+    expect_near(same, wanted);
+    OneLayer back(Op::RGBToYUYV, {{.type = kU8}});
+    const auto yuyv = back.input(wanted).run<std::uint8_t>();
+    ASSERT_EQ(yuyv.shape, (Shape{1, 1, 2, 6, 1}));
+    for (const std::size_t luma : {0, 2, 4, 6, 8, 10}) EXPECT_NEAR(yuyv.data[luma], 100, 1);
+    EXPECT_NEAR(yuyv.data[3], v, 1);
 }
 
 TEST(Camera, PlainCrops) {

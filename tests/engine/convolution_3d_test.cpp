@@ -117,6 +117,7 @@ TEST(Convolution3D, AgreesInEveryOrder) {
             const bool transformed = order == kTransformedBlocks3D;
             if (transformed) {
                 byte_stored.type = kU16;
+                byte_stored.zero_point = 0; // nobody has to say it: the numbers stand without
                 const auto words = transform_weights(shape, byte_weights.data.data(), kWeightZero);
                 quantised.constant(Values<std::uint16_t>({std::uint32_t(words.size())}, {words.begin(), words.end()}),
                                    byte_stored);
@@ -157,6 +158,19 @@ TEST(Convolution3D, RefusesOrdersThatDoNotServe) {
     EXPECT_EQ(code(kPlainOrder3D, 1), kNetOk);
     EXPECT_EQ(code(kPlainOrder3D, 2), kNetInvalid);
     EXPECT_EQ(code(21, 1), kNetNotLoaded);
+}
+
+TEST(Convolution3D, KernelsMayBeDeep) {
+    const TensorForm solid{.layout = kPlanar5D}, stored{.layout = kMatrixBlocks3D};
+    OneLayer layer(KelN_OpType::Conv3D, {solid});
+    auto& conv = layer.parameters<KelN_Conv3DLayer>();
+    conv.channels = conv.kernel_h = conv.kernel_w = 1;
+    conv.kernel_d = 90;
+    conv.stride_d = conv.stride_h = conv.stride_w = conv.dilation_d = conv.dilation_h = conv.dilation_w = 1;
+    const auto out = layer.input(Values<float>({1, 1, 1, 1, 92}, [](std::size_t i) { return i; }), solid)
+                         .constant(Values<float>({360}, [](std::size_t i) { return i % 4 == 0; }), stored)
+                         .run();
+    EXPECT_EQ(out.data, (std::vector<float>{4005, 4095, 4185}));
 }
 
 } // namespace

@@ -211,6 +211,7 @@ TEST(CachedConvolution, AgreesWithPlainWeights) {
                 layer.constant(byte_weights, form);
             } else if (form.layout = c.order; c.order == kTransformedBlocks) {
                 const auto words = transform_weights(shape, byte_weights.data.data(), kWeightZero);
+                form.zero_point = 0; // nobody has to say it: the numbers stand without
                 layer.constant(Values<std::uint16_t>({std::uint32_t(words.size())}, {words.begin(), words.end()}),
                                form);
             } else {
@@ -313,6 +314,23 @@ TEST(InnerProduct, MultipliesItemsAndRows) {
             ASSERT_EQ(small.data[i], scaled(whole, 3 << 20, 31));
         }
     }
+}
+
+// Nothing but the number of weights tells that they are for single rows.
+TEST(InnerProduct, MultipliesRowsWhoseWeightsAreFewEnough) {
+    const Values<float> in({2, 1, 3, 5}, wave), weights({4, 5}, wave);
+    const auto product = [&](std::uint32_t row_input) {
+        OneLayer layer(KelN_OpType::InnerProduct);
+        auto& parameters = layer.input(in).constant(weights).parameters<KelN_InnerProductLayer>();
+        parameters.channels = 1;
+        parameters.height = 3;
+        parameters.width = parameters.row_width = 4;
+        parameters.row_input = row_input;
+        return layer.run();
+    };
+    const auto shown = product(0);
+    EXPECT_EQ(shown.shape, (Shape{2, 1, 3, 4, 1}));
+    EXPECT_EQ(shown.data, product(5).data);
 }
 
 } // namespace

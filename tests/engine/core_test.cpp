@@ -313,6 +313,32 @@ TEST(Core, RunsOnlyWhatTheSelectedOutputsNeed) {
     EXPECT_EQ(KelN_Net_SelectIO(net, first, 1, last, 1), kNetUnsupported);
 }
 
+TEST(Core, SelectsAsOftenAsItIsAskedInNetsOfAnyLength) {
+    for (const std::uint32_t layers : {74u, 160u, 1000u}) {
+        NetWriter writer;
+        std::uint32_t last = writer.input({{1, 1, 2, 2, 1}}), half = 0;
+        for (std::uint32_t i = 0; i < layers; ++i) {
+            const std::uint32_t next = writer.tensor();
+            writer.layer(KelN_OpType::ReLU, {&last, 1}, {&next, 1});
+            last = next;
+            if (i + 1 == layers / 2) half = last;
+        }
+        writer.output(half);
+        writer.output(last);
+        LoadedNet loaded(writer.finish());
+        ASSERT_EQ(loaded.create(), kNetOk);
+        KelN_Net& net = *loaded.get();
+        const std::uint32_t input = 0;
+        for (int round = 0; round < 5; ++round) {
+            for (const std::uint32_t output : {0u, 1u}) {
+                ASSERT_EQ(KelN_Net_SelectIO(net, &input, 1, &output, 1), kNetOk) << layers << ", round " << round;
+                EXPECT_EQ(extension(net)->selected_middle.count, output == 0 ? layers / 2 : layers);
+            }
+            ASSERT_EQ(KelN_Net_ResetSelection(net), kNetOk);
+        }
+    }
+}
+
 TEST(Core, GivesTheRoomOfItsObjectsBack) {
     LoadedNet loaded(small_model());
     ASSERT_EQ(loaded.create(), kNetOk);

@@ -271,6 +271,39 @@ std::vector<float> there_and_back(const Shape& shape, const std::vector<float>& 
     return back;
 }
 
+TEST(Elementwise, PacksNumbersByOneRule) {
+    enum { kNumbers = 0, kRealign = 3 };
+    const struct {
+        std::uint32_t mode, type;
+        std::array<std::uint32_t, 4> steps; // of which only one counts, or none
+        std::size_t row, plane, batch;
+    } cases[] = {{kNumbers, kI32, {8, 4, 4, 8}, 8, 16, 48},
+                 {kNumbers, kI32, {1, 1, 4, 8}, 5, 10, 40},
+                 {kRealign, kF32, {8, 4, 4, 8}, 5, 10, 30}};
+    for (const auto& c : cases) {
+        NetWriter writer;
+        const std::uint32_t in = writer.input({{2, 3, 2, 5, 1}}), packed = writer.tensor({.type = c.type});
+        auto& layer = writer.parameters<KelN_FixPointLayer>(writer.layer(Op::FixPoint, {&in, 1}, {&packed, 1}));
+        layer.mode = c.mode;
+        layer.multiplier = 1;
+        std::copy_n(c.steps.data(), 4, writer.tensor_at(packed).alignment);
+        writer.output(packed);
+        LoadedNet net(writer.finish());
+        ASSERT_EQ(net.create(), kNetOk);
+        std::vector<float> data(60), out(60);
+        for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<float>(i + 1);
+        qubo_set_input_data(net.get(), 0, data.data());
+        qubo_set_output_data(net.get(), 0, out.data());
+        ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+        const auto* memory = reinterpret_cast<const std::uint32_t*>(net->at<KelN_Tensor>(packed).bound);
+        for (std::size_t i = 0; i < data.size(); ++i) {
+            const std::size_t at = i / 30 * c.batch + i / 10 % 3 * c.plane + i / 5 % 2 * c.row + i % 5;
+            const float value = c.type == kF32 ? std::bit_cast<float>(memory[at]) : static_cast<float>(memory[at]);
+            ASSERT_EQ(value, data[i]) << i;
+        }
+    }
+}
+
 TEST(Elementwise, BytesBecomeFloatsAndFixedPoint) {
     const Values<std::uint8_t> in({1, 2, 3, 10}, [](std::size_t i) { return i * 4; });
     const TensorForm form{.scale = 0.5f, .zero_point = 128};

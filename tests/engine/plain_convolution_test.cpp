@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 
+#include "android/android_test.h"
 #include "engine/convolution_data.h"
 
 namespace nyxe::engine::testing {
@@ -169,6 +170,43 @@ TEST(Convolution, RefusesWhatDoesNotFit) {
     EXPECT_EQ(code([](auto&, auto& weights) { weights = Values<float>({5, 3, 3, 2}, wave); }), kNetInvalid);
     EXPECT_EQ(code([](auto& conv, auto&) { conv.groups = 2; }), kNetInvalid);
     EXPECT_EQ(code([](auto& conv, auto&) { conv.activation = 4; }), kNetInvalid);
+    const auto pads = [](std::int32_t top, std::int32_t bottom) {
+        return [=](KelN_ConvLayer& conv, auto&) {
+            conv.pad_left = conv.pad_right = 0;
+            conv.pad_top = top;
+            conv.pad_bottom = bottom;
+        };
+    };
+    EXPECT_EQ(code(pads(0, -1)), kNetOk) << "cuts a row off";
+    EXPECT_EQ(code(pads(1, -1)), kNetInvalid);
+}
+
+// Callers look for the last line of a failure, which names the operator.
+TEST(Convolution, FailuresEndWithTheOperator) {
+    const auto last_line = [](KelN_OpType type, bool bytes, auto spoil) {
+        const std::uint32_t element = bytes ? kU8 : kF32;
+        OneLayer layer(type, {{.type = element}});
+        bytes ? layer.input(Values<std::uint8_t>({1, 2, 4, 4}, hash)).constant(Values<std::uint8_t>({1}, hash))
+              : layer.input(Values<float>({1, 2, 4, 4}, wave)).constant(Values<float>({32}, wave));
+        spoil(layer);
+        platform::take_log();
+        EXPECT_EQ(layer.run_code(), kNetInvalid);
+        const auto lines = platform::take_log();
+        const std::string text = lines.empty() ? "" : lines.back().text;
+        return text.substr(std::min(text.size(), text.find(": ") + 2));
+    };
+    const auto alone = [](OneLayer&) {};
+    EXPECT_EQ(last_line(KelN_OpType::Conv, true, alone), "[ERROR] mf_KelN_Conv_Quant_OpEnv_KnlSlide");
+    EXPECT_EQ(last_line(KelN_OpType::InnerProduct, true, alone), "[ERROR] mf_KelN_InnerProduct_Quant_OpEnv_Neon");
+    EXPECT_EQ(
+        last_line(KelN_OpType::Conv, false, [](auto& l) { l.template parameters<KelN_ConvLayer>().activation = 4; }),
+        "[ERROR] mf_KelN_Conv_FLOAT_OpEnv_KnlSlide");
+    EXPECT_EQ(last_line(KelN_OpType::InnerProduct, false,
+                        [](auto& l) { l.template parameters<KelN_InnerProductLayer>().activation = 4; }),
+              "[ERROR] mf_KelN_InnerProduct_Float_OpEnv_Neon");
+    EXPECT_EQ(last_line(KelN_OpType::DeConv, false,
+                        [](auto& l) { l.template parameters<KelN_DeConvLayer>().activation[0] = 4; }),
+              "Error: mf_KelN_DeConv_FLOAT_OpEnv_KnlSlide.");
 }
 
 } // namespace

@@ -125,6 +125,19 @@ TEST(Pooling, PlacesOfMaximaCountWithinThePlane) {
     EXPECT_EQ(layer.run_code(), kNetUnsupported);
 }
 
+TEST(Pooling, MaximaKeepWhatIsNoNumber) {
+    const Values<float> in({1, 1, 1, 8}, {1, std::nanf(""), 9, 3, 4, 5, std::nanf(""), 6});
+    OneLayer plain(KelN_OpType::Pooling), with_places(KelN_OpType::Pooling, {{}, {}});
+    for (OneLayer* layer : {&plain, &with_places}) {
+        auto& p = layer->input(in).parameters<KelN_PoolingLayer>();
+        p.kernel_h = p.stride_h = 1;
+        p.kernel_w = p.stride_w = 4;
+        const auto out = layer->run();
+        EXPECT_TRUE(std::isnan(out.data[0]) && std::isnan(out.data[1])) << out.data[0] << ' ' << out.data[1];
+    }
+    EXPECT_EQ(with_places.run<float>(1).data, (std::vector<float>{1, 6}));
+}
+
 TEST(Pooling, Volumes) {
     // Ones everywhere: an average is the share of the window that holds elements, unless padding is left out.
     for (const auto& [rule, corner] : {std::pair{0u, 8.0f / 27}, {1u, 1.0f}}) {

@@ -210,5 +210,35 @@ TEST(Statistics, MatrixProducts) {
                 1e-5);
 }
 
+TEST(Statistics, MatricesOfWeightsMayHavePaddedPlanes) {
+    NetWriter writer;
+    const std::uint32_t in = writer.input({{1, 3, 5, 2, 1}}), out = writer.tensor();
+    const std::uint32_t layer = writer.layer(Op::MatMul, {&in, 1}, {&out, 1});
+    writer.parameters<KelN_MatMulLayer>(layer).order = KelN_MatMulLayer::kConstantFirst;
+    writer.parameters<KelN_MatMulLayer>(layer).output_extent = 1;
+    const auto stored = noise<float>({1, 3, 1, 8}), data = noise<float>({1, 3, 5, 2}, 2);
+    const std::uint32_t weights = writer.constant(layer, {stored.shape}, stored.data.data());
+    writer.output(out);
+    Model model = writer.finish();
+    KelN_Tensor& tensor = header(model).at<KelN_Tensor>(weights);
+    tensor.shape[kW] = 5; // in planes of eight
+    tensor.alignment[kC] = 4;
+    LoadedNet net(model);
+    ASSERT_EQ(net.create(), kNetOk);
+    Values<float> result({1, 3, 1, 2}, [](std::size_t) { return 0; });
+    qubo_set_input_data(net.get(), 0, data.data.data());
+    qubo_set_output_data(net.get(), 0, result.data.data());
+    ASSERT_EQ(qubo_net_run(net.get(), 0), kNetOk);
+    expect_near(result,
+                expected<float>(result.shape,
+                                [&](auto, auto c, auto, auto x) {
+                                    double sum = 0;
+                                    for (std::uint32_t k = 0; k < 5; ++k)
+                                        sum += double{at(stored, 0, c, 0, k)} * at(data, 0, c, k, x);
+                                    return sum;
+                                }),
+                1e-5);
+}
+
 } // namespace
 } // namespace nyxe::engine::testing

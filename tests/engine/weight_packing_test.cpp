@@ -63,14 +63,15 @@ TEST(WeightPacking, TransformsAndRestores) {
         // The first value is the first tap without its zero point, twice as large along each axis.
         EXPECT_EQ(packed[0], (bytes[0] - 99) * (taps == 9 ? 4 : 8));
         std::vector<std::uint8_t> restored(bytes.size());
-        restore_kernels({taps == 9 ? 2 : 3, inputs, 5, 6}, packed.data(), 99, restored.data());
-        EXPECT_EQ(restored, bytes);
+        std::int32_t zero = 0;
+        ASSERT_TRUE(restore_kernels({taps == 9 ? 2 : 3, inputs, 5, 6}, packed.data(), restored.data(), zero));
+        for (std::size_t i = 0; i < bytes.size(); ++i) ASSERT_EQ(restored[i] - zero, bytes[i] - 99);
 
         const std::vector<float> floats = places(shape);
         const auto order = taps == 9 ? kTransformedBlocks : kTransformedBlocks3D;
         const std::vector<float> transformed = pack_weights(order, shape, floats.data());
         std::vector<float> back(floats.size());
-        restore_kernels({taps == 9 ? 2 : 3, inputs, 5, 6}, transformed.data(), 0, back.data());
+        restore_kernels({taps == 9 ? 2 : 3, inputs, 5, 6}, transformed.data(), back.data());
         for (std::size_t i = 0; i < floats.size(); ++i) ASSERT_NEAR(back[i], floats[i], 1e-3);
     }
 }

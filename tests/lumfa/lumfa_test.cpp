@@ -1,9 +1,12 @@
 #include "lumfa/lumfa.h"
 
+#include <cerrno>
+
 #include <gtest/gtest.h>
 
 #include "android/android_test.h"
 #include "base/bayer.h"
+#include "base/mat.h"
 #include "base/raw_format.h"
 #include "simulator/capture.h"
 #include "simulator/measure.h"
@@ -15,6 +18,8 @@ namespace {
 md record_of(sim::SimulatedCapture& capture, std::vector<_tag_RAWImage>& frames) {
     frames = capture.records();
     md record;
+    record.stepmask = kLumfaMerge;
+    record.idxref = 0;
     record.count = static_cast<std::int32_t>(frames.size());
     for (std::size_t i = 0; i < frames.size(); ++i) record.input[i] = capture.descriptor(static_cast<int>(i));
     for (std::size_t i = 0; i < 4; ++i) record.blacklevel[i] = static_cast<std::int32_t>(frames[0].black_level[i]);
@@ -116,14 +121,16 @@ TEST(Lumfa, DigitalGainStaysInTheResult) {
 // Each colour has gains of its own, and red's double from left to right.
 TEST(Lumfa, LensShadingBrightensEachColourByItsPlace) {
     constexpr int kWidth = 640, kHeight = 528, kCols = 17, kRows = 13;
-    _tag_KEL_LenshadingTable table;
-    table.enable_lsc = 1;
-    table.lsc_w = kCols;
-    table.lsc_h = kRows;
-    for (int channel = 0; channel < 4; ++channel)
-        for (int i = 0; i < kCols * kRows; ++i)
-            table.table[channel][i] = channel == kRed ? 1 + static_cast<float>(i % kCols) / (kCols - 1)
-                                                      : 1 + 0.25f * static_cast<float>(channel);
+    std::array<std::array<float, kCols * kRows>, 4> gains;
+    OvlxImage table = {0, kCols, kRows, {}, {}};
+    for (int channel = 0; channel < 4; ++channel) {
+        std::array<float, kCols* kRows>& plane = gains[static_cast<std::size_t>(channel)];
+        for (std::size_t i = 0; i < plane.size(); ++i)
+            plane[i] = channel == kRed ? 1 + static_cast<float>(i % kCols) / (kCols - 1)
+                                       : 1 + 0.25f * static_cast<float>(channel);
+        table.planes[channel] = reinterpret_cast<std::uint8_t*>(plane.data());
+        table.pitches[channel] = kCols * static_cast<int>(sizeof(float));
+    }
     for (const int bayer : {ZBP_RGGB, ZBP_GRBG, ZBP_GBRG, ZBP_BGGR}) {
         sim::CaptureSettings settings = sim::burst(1);
         settings.bayer = bayer;
@@ -132,7 +139,7 @@ TEST(Lumfa, LensShadingBrightensEachColourByItsPlace) {
         std::vector<_tag_RAWImage> frames;
         md record = record_of(work, frames);
         record.stepmask = kLumfaMerge | kLumfaLensShading;
-        record.lsctable = &table;
+        record.lsctable = table;
         record.wbbgr = {1, 1, 1};
         ASSERT_EQ(lumfa_run(record), KEL_NYXE_OK);
         const std::array<int, 4> channels = bayer_channels(bayer);
@@ -140,8 +147,8 @@ TEST(Lumfa, LensShadingBrightensEachColourByItsPlace) {
         for (int y = record.croprect.top; y < record.croprect.bottom; ++y)
             for (int x = record.croprect.left; x < record.croprect.right; ++x) {
                 const int channel = channels[static_cast<std::size_t>(y % 2 * 2 + x % 2)];
-                const double gain =
-                    channel == kRed ? 1 + static_cast<double>(x / 2) / (kWidth / 2 - 1) : table.table[channel][0];
+                const double gain = channel == kRed ? 1 + static_cast<double>(x / 2) / (kWidth / 2 - 1)
+                                                    : gains[static_cast<std::size_t>(channel)][0];
                 const int black = record.blacklevel[0];
                 const double expected = std::clamp(
                     black + gain * (before[static_cast<std::size_t>(y) * kWidth + x] - black), 1.0 * black, 16383.0);
@@ -184,13 +191,124 @@ TEST(Lumfa, TellsItsRecordAndItsTimesWhenAsked) {
     sim::SimulatedCapture capture = sim::simulate(dark_street(1024, 768), sim::burst(2));
     std::vector<_tag_RAWImage> frames;
     md record = record_of(capture, frames);
-    record.verbose = kLumfaTellRecord | kLumfaTellTimes;
-    platform::take_log();
-    ASSERT_EQ(lumfa_run(record), KEL_NYXE_OK);
-    std::string log;
-    for (const auto& line : platform::take_log()) log += line.text;
-    EXPECT_NE(log.find("tilesize = 32"), std::string::npos) << log;
-    EXPECT_NE(log.find("lumfa implement"), std::string::npos);
+    record.idxref = 1;
+    const auto lines = [&](std::uint32_t verbose) {
+        record.verbose = verbose;
+        platform::take_log();
+        EXPECT_EQ(lumfa_run(record), KEL_NYXE_OK);
+        std::vector<std::string> texts;
+        for (const auto& line : platform::take_log())
+            if (line.tag == "lumfa::printf") texts.push_back(line.text);
+        return texts;
+    };
+    const std::vector<std::string> told = lines(kLumfaTellRecord);
+    ASSERT_EQ(told.size(), 24u + 3);
+    EXPECT_EQ(told[2], "        tilesize = 32\n");
+    EXPECT_NE(told[25].find("croprect: 1024×768+0+0"), std::string::npos) << told[25];
+    EXPECT_NE(told[26].find("idxref = 1"), std::string::npos);
+    const std::vector<std::string> times = lines(kLumfaTellTimes);
+    ASSERT_EQ(times.size(), 6u + 9);
+    EXPECT_TRUE(times[9].starts_with("│ ├─8 ")) << times[9];
+    EXPECT_TRUE(times[14].starts_with("├─5 ") && times[14].ends_with(" clip\n")) << times[14];
+
+    record.stepmask |= kLumfaTone;
+    EXPECT_NE(lines(kLumfaTellRecord).back().find("dgain = "), std::string::npos);
+    const std::vector<std::string> toned = lines(kLumfaTellTimes);
+    ASSERT_EQ(toned.size(), times.size() + 5);
+    constexpr const char* kSteps[] = {"autogain", "exposure", "fusion", "compress", "scale"};
+    for (std::size_t i = 0; i < 5; ++i) {
+        const std::string& line = toned[13 + i];
+        EXPECT_TRUE(line.starts_with("│ ├─" + std::to_string(i) + ' ')) << line;
+        EXPECT_TRUE(line.ends_with(std::string(" ") + kSteps[i] + '\n')) << line;
+    }
+    EXPECT_TRUE(lines(0).empty());
+}
+
+TEST(Lumfa, ANewRecordHasItsDefaults) {
+    md record;
+    record.count = 3;
+    record.stepmask = 0;
+    ASSERT_EQ(lumfa_init(record), KEL_NYXE_OK);
+    EXPECT_EQ(record.count, -4);
+    EXPECT_EQ(record.stepmask, 15u);
+    EXPECT_NE(record.workspace, nullptr);
+    errno = 0;
+    EXPECT_EQ(lumfa_run(record), KEL_NYXE_ERR_INVALID_PARAM); // nobody has said which frames
+    EXPECT_EQ(errno, EINVAL);
+    EXPECT_EQ(lumfa_release(record), KEL_NYXE_OK);
+    EXPECT_EQ(record.workspace, nullptr);
+}
+
+// The merged part begins on a blue sample whatever the Bayer order, and the second frame keeps it as it was before its
+// tone was changed.
+TEST(Lumfa, PlainRunsKeepTheMergedFrameBesideTheTonedOne) {
+    const struct {
+        int bayer;
+        __tag_rect crop;
+    } cases[] = {{ZBP_RGGB, {8, 6, 994, 752}}, {ZBP_BGGR, {6, 4, 994, 752}}, {ZBP_GRBG, {6, 6, 994, 752}}};
+    for (const auto& [bayer, crop] : cases) {
+        sim::CaptureSettings settings = sim::burst(2);
+        settings.bayer = bayer;
+        const sim::SimulatedCapture capture = sim::simulate(dark_street(1000, 756), settings);
+        const auto run = [&](std::uint32_t steps) {
+            sim::SimulatedCapture work = capture;
+            std::vector<_tag_RAWImage> frames;
+            md record = record_of(work, frames);
+            record.method = Method::kPlain;
+            record.stepmask = steps;
+            EXPECT_EQ(lumfa_run(record), KEL_NYXE_OK);
+            const __tag_rect& found = record.croprect;
+            EXPECT_TRUE(found.left == crop.left && found.top == crop.top && found.right == crop.right &&
+                        found.bottom == crop.bottom)
+                << bayer << ": " << found.left << " " << found.top << " " << found.right << " " << found.bottom;
+            std::array<cv::Mat, 2> parts;
+            for (std::size_t i = 0; i < 2; ++i)
+                parts[i] =
+                    as_mat(frames[i])(cv::Rect(crop.left, crop.top, crop.right - crop.left, crop.bottom - crop.top))
+                        .clone();
+            return parts;
+        };
+        const std::array<cv::Mat, 2> merged = run(kLumfaMerge), toned = run(kLumfaMerge | kLumfaTone);
+        EXPECT_EQ(cv::norm(merged[0], merged[1], cv::NORM_INF), 0);
+        EXPECT_EQ(cv::norm(merged[0], toned[1], cv::NORM_INF), 0);
+        EXPECT_GT(cv::norm(merged[0], toned[0], cv::NORM_INF), 100);
+    }
+}
+
+// -n looks at the first n + 1 frames.
+TEST(Lumfa, ChoosesTheSharpestFrameWhenAsked) {
+    sim::CaptureSettings settings = sim::burst(4);
+    settings.blur = 16;
+    settings.sensor_gain = 2;
+    const sim::SimulatedCapture capture = sim::simulate(sim::street_scene(1024, 768), settings);
+    const std::array<std::pair<int, int>, 4> cases = {{{-1, 2}, {-2, 3}, {-3, 4}, {7, 0}}};
+    for (const auto& [request, looked_at] : cases) {
+        int wanted = 3;
+        if (looked_at > 0) wanted = 0;
+        for (int i = 1; i < looked_at; ++i)
+            if (capture.blur(i) < capture.blur(wanted)) wanted = i;
+        sim::SimulatedCapture work = capture;
+        std::vector<_tag_RAWImage> frames;
+        md record = record_of(work, frames);
+        record.idxref = request;
+        ASSERT_EQ(lumfa_run(record), KEL_NYXE_OK);
+        EXPECT_EQ(record.idxref, wanted) << request;
+    }
+}
+
+TEST(Lumfa, KeepsToTheThreadsItIsGiven) {
+    const sim::SimulatedCapture capture = sim::simulate(dark_street(1024, 768), sim::burst(3));
+    const auto merged_by = [&](int threads) {
+        sim::SimulatedCapture work = capture;
+        std::vector<_tag_RAWImage> frames;
+        md record = record_of(work, frames);
+        lumfa_set_threads(threads);
+        EXPECT_EQ(lumfa_run(record), KEL_NYXE_OK);
+        return work.frames[0].samples;
+    };
+    const int others = cv::getNumThreads();
+    EXPECT_EQ(merged_by(1), merged_by(-1));
+    EXPECT_EQ(cv::getNumThreads(), others);
 }
 
 TEST(Lumfa, TellsItsVersion) {

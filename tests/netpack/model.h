@@ -16,10 +16,11 @@ inline Array integers(const Numbers& values) { return {{std::ssize(values)}, onn
 // One input, `x`, and one output, `y`. Sizes below 0 are open.
 class Model {
 public:
-    Model(const Dims& in, const Dims& out, int type = onnx::TensorProto::FLOAT) {
+    Model(const Dims& in, const Dims& out, int type = onnx::TensorProto::FLOAT,
+          int in_type = onnx::TensorProto::FLOAT) {
         proto_.set_ir_version(8);
         proto_.add_opset_import()->set_version(13);
-        describe(*proto_.mutable_graph()->add_input(), "x", in, onnx::TensorProto::FLOAT);
+        describe(*proto_.mutable_graph()->add_input(), "x", in, in_type);
         describe(*proto_.mutable_graph()->add_output(), "y", out, type);
     }
 

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <numeric>
 #include <string>
@@ -198,6 +199,51 @@ TEST(Packer, WantsToKnowOpenSizes) {
     EXPECT_NE(refusal({{"x", {1, 2, 3, 4}}, {"z", {1}}}).find("no input 'z'"), std::string::npos);
 }
 
+TEST(Packer, SaysWhatNoNetCanDo) {
+    const auto refusal = [](const auto& work) -> std::string {
+        try {
+            work();
+        } catch (const std::runtime_error& error) {
+            return error.what();
+        }
+        return {};
+    };
+    const auto has = [](const std::string& text, const char* part) { return text.find(part) != std::string::npos; };
+
+    Model huge({1, 1}, {1, 1});
+    huge.constant("sides", integers({999999999, 999999999})).node("ConstantOfShape", {"sides"}, "zeros");
+    huge.node("Add", {"x", "zeros"}, "y");
+    EXPECT_TRUE(has(refusal([&] { huge.pack(); }), "no net holds a tensor of 999999999 x 999999999"));
+
+    for (const char* type : {"Conv", "MaxPool"}) {
+        Model cut({1, 1, 5, 5}, {1, 1, 4, 5});
+        cut.constant("weights", {{1, 1, 3, 3}, 1, Numbers(9, 1)});
+        const bool pools = std::string(type) == "MaxPool";
+        pools ? cut.node(type, {"x"}, "y", {{"pads", {1, 1, 0, 1}}, {"kernel_shape", {3, 3}}})
+              : cut.node(type, {"x", "weights"}, "y", {{"pads", {1, 1, 0, 1}}});
+        EXPECT_EQ(refusal([&] { cut.pack(); }), "");
+        Model negative({1, 1, 5, 5}, {1, 1, 3, 5});
+        negative.constant("weights", {{1, 1, 3, 3}, 1, Numbers(9, 1)});
+        pools ? negative.node(type, {"x"}, "y", {{"pads", {1, 1, -1, 1}}, {"kernel_shape", {3, 3}}})
+              : negative.node(type, {"x", "weights"}, "y", {{"pads", {1, 1, -1, 1}}});
+        EXPECT_TRUE(has(refusal([&] { negative.pack(); }), "pads are negative")) << type;
+    }
+
+    // Whole numbers stay whole, or the net says that they cannot.
+    Model triple({1, 1}, {1, 1}, TensorProto::INT64, TensorProto::INT64);
+    triple.constant("three", {{}, TensorProto::INT64, {3}}).node("Mul", {"x", "three"}, "y");
+    const auto run = [&](double value) {
+        const PackedNet packed = triple.pack();
+        NetRun net(packed);
+        net.set_input(0, {{1, 1}, TensorProto::INT64, {value}});
+        net.run();
+        return net.output(0).values[0];
+    };
+    EXPECT_EQ(run(5000001), 15000003);
+    EXPECT_TRUE(has(refusal([&] { run(16777217); }), "16777217"));
+    EXPECT_TRUE(has(refusal([&] { run(8388609); }), "larger whole numbers"));
+}
+
 TEST(Packer, RefusesPlacesThatCountThroughAnotherShape) {
     const auto unpool = [](std::int64_t side) {
         Model model({1, 1, 2, 2}, {1, 1, side, side});
@@ -359,6 +405,21 @@ TEST(NetFile, ComesBackAsItWasAndIsRefusedInPieces) {
         damaged.model.image.shrink_to_fit();
         EXPECT_THROW(NetRun{damaged}, std::runtime_error) << size;
     }
+    for (const char* part : {"", ".weights", ".io"}) {
+        std::fstream bytes(file + part, std::ios::binary | std::ios::in | std::ios::out);
+        const auto change = [&](std::streamoff place) {
+            bytes.seekg(place);
+            const char old = static_cast<char>(bytes.get());
+            bytes.seekp(place);
+            bytes.put(static_cast<char>(old ^ 1)).flush();
+        };
+        change(7);
+        EXPECT_THROW(load(file), std::runtime_error) << "another byte in " << part;
+        change(7);
+        EXPECT_NO_THROW(load(file));
+    }
+    std::filesystem::resize_file(file + ".io", std::filesystem::file_size(file + ".io") - 1);
+    EXPECT_THROW(load(file), std::runtime_error) << "its end is missing";
     for (const char* part : {"", ".weights", ".io"}) std::filesystem::remove(file + part);
 }
 

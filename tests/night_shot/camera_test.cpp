@@ -41,11 +41,17 @@ TEST_F(Quality, IsAsGoodInOtherCameraStates) {
     }
 }
 
-// A little more contrast counts as noise here.
+// It stretches the picture's contrast, and what is left of the noise with it: that costs some 3 dB. Lamps, their
+// colours and details must not suffer.
 TEST_F(Quality, FusesAllExposuresAtOnceOnRequest) {
-    for (const sim::Scene& scene :
-         {sim::street_scene(640, 528), sim::room_scene(640, 528), sim::portrait_scene(640, 528)}) {
-        capture_.emplace(sim::simulate(scene, {.exposures = kUsual}));
+    struct Case {
+        sim::Scene scene;
+        std::vector<sim::Exposure> exposures;
+    };
+    for (const Case& taken : {Case{sim::street_scene(640, 528), kUsual}, Case{sim::room_scene(640, 528), kUsual},
+                              Case{sim::portrait_scene(640, 528), kUsual}, Case{sim::street_scene(640, 528), kNear},
+                              Case{sim::street_scene(640, 528), kFar}}) {
+        capture_.emplace(sim::simulate(taken.scene, {.exposures = taken.exposures}));
         const auto judge = [&](bool at_once) {
             Options options;
             options.merge = MergeMode::kMf;
@@ -60,10 +66,11 @@ TEST_F(Quality, FusesAllExposuresAtOnceOnRequest) {
         const std::vector<std::uint16_t> usual = shot_.samples;
         const auto [found, lights] = judge(true);
         EXPECT_NE(shot_.samples, usual);
-        EXPECT_GT(found.gain, usual_score.gain - 3);
+        EXPECT_GT(found.gain, usual_score.gain - 5);
         EXPECT_GT(found.detail, usual_score.detail - 0.05);
         EXPECT_LT(lights.hue, usual_lights.hue + 0.05);
         EXPECT_GT(lights.white, 0.98);
+        EXPECT_LT(lights.dull, usual_lights.dull + 0.01);
     }
 }
 

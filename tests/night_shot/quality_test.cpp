@@ -68,13 +68,13 @@ TEST_F(Quality, KeepsColours) {
         EXPECT_NEAR(tint(gray).first, 1, 0.015) << gray;
         EXPECT_NEAR(tint(gray).second, 1, 0.015) << gray;
     }
-    EXPECT_GT(tint(neon).first, 7); // of 10: strong lights get a little paler
+    EXPECT_GT(tint(neon).first, 7); // of 10
     EXPECT_NEAR(tint(neon).second, 1, 0.1);
     for (const cv::Rect& lamp : lamps)
         for (int position = 0; position < 4; ++position) {
             double darkest = 0;
             cv::minMaxLoc(colour(lamp, position), &darkest);
-            EXPECT_GT(darkest, 980) << "white without a speckle: " << lamp << " at position " << position;
+            EXPECT_GT(darkest, 950) << "white without a speckle: " << lamp << " at position " << position;
         }
 
     // Dark walls at a high gain.

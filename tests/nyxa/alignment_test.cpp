@@ -29,7 +29,7 @@ struct Bracket {
     std::vector<cv::Mat> darker; // moved onto the reference
     __tag_rect valid;
 
-    Bracket(const sim::Scene& scene, sim::CaptureSettings settings, float darkest = -4)
+    Bracket(const sim::Scene& scene, sim::CaptureSettings settings, float darkest = -4, Method motion = Method::kBest)
         : capture(simulate(scene, with_exposures(settings, darkest))) {
         records = capture.records();
         cv::Mat gains(capture.height, capture.width, CV_16UC1);
@@ -45,7 +45,7 @@ struct Bracket {
         tuning.down_scale = 2;
         tuning.ghost_base_thr = 16;
         tuning.lowlow_level = 0.03f;
-        exposures = get_warp_matrix(records, tuning).value();
+        exposures = get_warp_matrix(records, tuning, motion).value();
         ghosts = calc_ghost_area(exposures, tuning, records[2].totalGain).ghosts;
         std::vector<cv::Mat> spares;
         darker = raw_warp(records, exposures, spares);
@@ -97,6 +97,23 @@ TEST(Alignment, ShakenExposuresRegisterOrAreGivenUp) {
         }
     }
     EXPECT_GE(good, all * 95 / 100) << "of " << all;
+}
+
+// Corners tell less, most of all where few are lit.
+TEST(Alignment, ThePlainMethodFollowsCorners) {
+    int good = 0, all = 0;
+    for (const sim::Scene& scene : scenes())
+        for (const std::uint32_t seed : {1u, 2u}) {
+            const Bracket bracket(scene, {.shake = 15, .turn = 0.5f, .seed = seed}, -4, Method::kPlain);
+            for (int exposure = 0; exposure < 2; ++exposure, ++all)
+                good += bracket.corner_error(exposure).value_or(100) < 2;
+        }
+    EXPECT_GE(good, all - 1) << "of " << all;
+
+    const sim::Scene night = scenes()[0].dimmed(1e-4f);
+    const Bracket dark(night, {.seed = 1}, -4, Method::kPlain);
+    EXPECT_FALSE(dark.exposures[0].homography);
+    EXPECT_EQ(cv::countNonZero(dark.exposures[0].offset_x), 0);
 }
 
 // A small and noisy frame, of which the hand shakes off a tenth.

@@ -13,6 +13,7 @@
 #include "nyxa/deghost/red_area.h"
 #include "nyxa/denoise/blue_lights.h"
 #include "nyxa/denoise/purple_fringe.h"
+#include "nyxa/denoise/soft_calming.h"
 #include "nyxa/tuning/mode_choices.h"
 #include "raw/frame_of.h"
 
@@ -29,6 +30,27 @@ cv::Mat mask_with(cv::Size size, std::initializer_list<cv::Rect> boxes) {
 }
 
 } // namespace
+
+// The maps give bright things that moved to the exposure below the reference, unless they cover too much and no
+// portrait says that there are people; and the portrait to the reference.
+TEST(HighlightWeights, SettleGhosts) {
+    constexpr int kSide = 160;
+    const auto weights = [&](int bright_rows, bool portrait) {
+        const cv::Size size(kSide, kSide);
+        const cv::Mat gray(size, CV_8UC1, cv::Scalar(100));
+        std::vector<AlignedExposure> exposures(3);
+        for (AlignedExposure& exposure : exposures) exposure.gray = exposure.brightest = exposure.matched = gray;
+        GhostMasks masks = {cv::Mat(size, CV_8UC1, cv::Scalar(255)), mask_with(size, {{0, 0, kSide, bright_rows}})};
+        const cv::Mat people = portrait ? mask_with(size, {{0, 0, kSide, 40}}) : cv::Mat();
+        const auto maps = calc_hl_ghost_area(exposures, cv::Mat(size, CV_16UC1, cv::Scalar(1600)), masks, people);
+        return std::array{maps[1].at<std::uint8_t>(20, 80), maps[1].at<std::uint8_t>(58, 80),
+                          maps[2].at<std::uint8_t>(20, 80), maps[2].at<std::uint8_t>(145, 80)};
+    };
+    using Four = std::array<std::uint8_t, 4>;
+    EXPECT_EQ(weights(70, false), (Four{128, 128, 0, 128})); // 11200 pixels
+    EXPECT_EQ(weights(71, false), (Four{0, 0, 128, 128}));
+    EXPECT_EQ(weights(71, true), (Four{0, 128, 128, 128}));
+}
 
 TEST(Masks, GrowAndShrinkByCrosses) {
     cv::Mat mask = mask_with({20, 20}, {{10, 10, 1, 1}});
@@ -98,6 +120,79 @@ TEST(ReferenceGreens, ReachTheSameWhiteAtEveryDepthAndOrder) {
             const cv::Mat greens = downsample4_G(frame, {2, 2}, bayer, bits);
             EXPECT_EQ(greens.at<std::uint16_t>(1, 1), bits == 10 ? 4092 : 4095) << bits << " bits, order " << bayer;
         }
+}
+
+// A night of even gray in three exposures.
+class ExposureWeights : public testing::Test {
+protected:
+    static constexpr int kSide = 160;
+    const cv::Rect box_ = {20, 20, 120, 120};
+    const cv::Mat nothing_ = cv::Mat::zeros(kSide, kSide, CV_8UC1);
+    const cv::Mat inside_ = mask_with({kSide, kSide}, {box_});
+    std::vector<AlignedExposure> exposures_{3};
+
+    ExposureWeights() {
+        for (AlignedExposure& exposure : exposures_)
+            exposure.gray = exposure.matched = exposure.brightest = cv::Mat(kSide, kSide, CV_8UC1, cv::Scalar(100));
+    }
+
+    // Of each exposure in the middle.
+    std::array<int, 3> find(const GhostMasks& masks, const cv::Mat& portrait = {}, int green = 0) const {
+        const cv::Mat greens(kSide, kSide, CV_16UC1, cv::Scalar(green));
+        const std::vector<cv::Mat> weights = calc_hl_ghost_area(exposures_, greens, masks, portrait);
+        std::array<int, 3> middle;
+        for (std::size_t i = 0; i < 3; ++i) middle[i] = weights[i].at<std::uint8_t>(kSide / 2, kSide / 2);
+        return middle;
+    }
+};
+
+TEST_F(ExposureWeights, WhatMovedComesFromOneExposure) {
+    using Weights = std::array<int, 3>;
+    const cv::Mat fewer = mask_with({kSide, kSide}, {{30, 30, 100, 100}});
+    const cv::Mat person = inside_ * (128.0 / 255), nearly = inside_ * (127.0 / 255);
+    EXPECT_EQ(find({nothing_, nothing_}), (Weights{255, 128, 128}));
+    EXPECT_EQ(find({inside_, nothing_}), (Weights{0, 0, 128}));
+    EXPECT_EQ(find({inside_, fewer}), (Weights{0, 128, 0}));
+    EXPECT_EQ(find({inside_, inside_}), (Weights{0, 0, 128})); // so much is no lamp
+    EXPECT_EQ(find({inside_, fewer}, person), (Weights{0, 0, 128}));
+    EXPECT_EQ(find({inside_, inside_}, nearly), (Weights{0, 128, 0}));
+}
+
+TEST_F(ExposureWeights, ClippedPlacesComeFromDarkerExposuresUnlessPeopleStandThere) {
+    using Weights = std::array<int, 3>;
+    for (const int brightest : {229, 230}) {
+        exposures_[2].brightest = cv::Mat(kSide, kSide, CV_8UC1, cv::Scalar(brightest));
+        EXPECT_EQ(find({nothing_, nothing_}), (Weights{255, 128, brightest < 230 ? 128 : 0}));
+        EXPECT_EQ(find({nothing_, nothing_}, inside_), (Weights{0, 0, 128}));
+    }
+    exposures_[2].brightest = exposures_[2].gray;
+    const struct { int green, weight; } cases[] = {{2048, 128}, {2111, 128}, {2112, 127}, {4095, 97}};
+    for (const auto& c : cases) EXPECT_EQ(find({nothing_, nothing_}, {}, c.green)[2], c.weight) << c.green;
+}
+
+// Noise of the same strength everywhere, and a lamp that the darker exposure shows elsewhere.
+TEST(GhostArea, NoiseCountsOnlyWhenAllDifferencesDo) {
+    std::vector<AlignedExposure> exposures(2);
+    cv::theRNG().state = 5;
+    for (AlignedExposure& exposure : exposures) {
+        exposure.matched.create(200, 200, CV_8UC1);
+        cv::randu(exposure.matched, 40, 120);
+        exposure.covered = {0, 0, 200, 200};
+    }
+    exposures[0].ev = -2;
+    exposures[1].matched(cv::Rect(60, 60, 40, 40)) = 255;
+    for (const int demosaiced : {0, 1}) {
+        effect_param tuning;
+        tuning.down_scale = 2;
+        tuning.ghost_base_thr = 16;
+        tuning.lowlow_level = 0.03f;
+        tuning.demosaic_mode = demosaiced;
+        const GhostMasks calm = calc_ghost_area(exposures, tuning, 1),
+                         all = calc_ghost_area(exposures, tuning, 1, Differences::kAll);
+        EXPECT_LT(share_set(calm.ghosts), 0.15f);
+        EXPECT_GT(share_set(all.ghosts), 0.5f);
+        EXPECT_EQ(calm.hl_edge_diff > 100, demosaiced != 0);
+    }
 }
 
 TEST(FaceLight, LiftsDarkFacesWithinLimits) {
@@ -171,6 +266,24 @@ TEST(BlueLights, AreCalmedInDarkerExposuresWhereTheTuningAsksForIt) {
         calm_blue_lights(frames, exposures, tuning);
         for (int i = 0; i < 3; ++i)
             EXPECT_EQ(cv::norm(samples[i], before, cv::NORM_INF) != 0, c.changes[i]) << c.calm << c.warm << i;
+    }
+}
+
+// A bright cell loses the limits of four levels: 159 at threshold 1, each rounded down.
+TEST(SoftCalming, TheThresholdRisesWithTheGain) {
+    const struct {
+        float gain, mode_threshold;
+        int lost;
+    } cases[] = {{0.1f, 1, 64}, {6, 1, 159}, {100, 1, 639}, {6, 1.75f, 318}, {100, 1.75f, 960}};
+    for (const auto& c : cases) {
+        cv::Mat samples(144, 144, CV_16UC1, cv::Scalar(1000));
+        samples.at<std::uint16_t>(72, 72) = 9000;
+        _tag_RAWImage frame = frame_of(samples);
+        frame.totalGain = c.gain;
+        effect_param tuning;
+        tuning.wavelet_threshold = c.mode_threshold;
+        calm_softly(frame, tuning);
+        EXPECT_EQ(samples.at<std::uint16_t>(72, 72), 9000 - c.lost) << c.gain;
     }
 }
 

@@ -1,5 +1,6 @@
 #include "nyxa/prepare/preprocess.h"
 
+#include <functional>
 #include <random>
 
 #include <gtest/gtest.h>
@@ -72,8 +73,10 @@ TEST(Preprocess, FramesWithBlackLevelsOfTheirOwnComeToShareThem) {
         sim::simulate(sim::room_scene(640, 528), {.exposures = {{-4}, {-2}, {-2}, {}, {}, {}}, .sensor_gain = 8});
     FrameSet set;
     set.frames = capture.records();
-    for (const std::size_t frame : {1, 2, 4})
+    for (const std::size_t frame : {1, 2, 4}) {
         for (std::uint32_t& level : set.frames[frame].black_level) level += frame;
+        as_mat(set.frames[frame]) += static_cast<double>(frame);
+    }
     const std::uint32_t highest = set.frames[4].black_level[0] << 4;
     DSKMG_Param param = parameters();
     ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
@@ -210,6 +213,62 @@ TEST(Preprocess, SeesWhichExposureAFrameReallyHas) {
         EXPECT_EQ(set.mf_frames.size(), 5u);
         EXPECT_NEAR(set.frames[0].ev, -4, 0.01);
     }
+}
+
+// Each of these gave a useless picture, or none.
+TEST(Preprocess, BelievesTheFramesWhereReportsContradictThem) {
+    using Reports = std::vector<_tag_RAWImage>;
+    const auto reported_black = [](std::array<int, 7> above) {
+        return [=](Reports& frames) {
+            for (std::size_t i = 0; i < above.size(); ++i)
+                for (std::uint32_t& level : frames[i].black_level) level += static_cast<std::uint32_t>(above[i]);
+        };
+    };
+    const std::pair<const char*, std::function<void(Reports&)>> cases[] = {
+        {"shutters in reverse",
+         [](Reports& frames) {
+             for (std::size_t i = 0; i < 3; ++i) std::swap(frames[i].shutter, frames[6 - i].shutter);
+         }},
+        {"one shutter for all",
+         [](Reports& frames) {
+             for (_tag_RAWImage& frame : frames) frame.shutter = frames[6].shutter;
+         }},
+        {"shutters inverted",
+         [](Reports& frames) {
+             for (_tag_RAWImage& frame : frames) frame.shutter = 0.01f / frame.shutter;
+         }},
+        {"black rises", reported_black({0, 3, 6, 9, 12, 15, 18})},
+        {"black falls", reported_black({0, -3, -6, -9, -12, -15, -18})},
+        {"black of the burst", reported_black({0, 0, 6, 6, 6, 6, 6})},
+    };
+    for (const auto& [name, spoil] : cases) {
+        sim::SimulatedCapture capture = sim::simulate(sim::street_scene(1024, 768), {.sensor_gain = 16});
+        FrameSet set;
+        set.frames = capture.records();
+        spoil(set.frames);
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK) << name;
+        EXPECT_EQ(stops(set.frames), (std::vector<float>{-4, -2, 0, 0, 0, 0, 0})) << name;
+        for (const _tag_RAWImage& frame : set.mf_frames) EXPECT_NEAR(frame.black_level[0], 1024, 8) << name;
+    }
+}
+
+// Exposure values may mean what they like to a camera, as long as the shutter times are true, and sensors drift.
+TEST(Preprocess, BelievesReportsThatTheFramesConfirm) {
+    sim::SimulatedCapture capture = sim::simulate(sim::street_scene(1024, 768), {.sensor_gain = 16});
+    FrameSet set;
+    set.frames = capture.records();
+    for (std::size_t i = 0; i < 7; ++i) {
+        _tag_RAWImage& frame = set.frames[i];
+        frame.ev = -frame.ev;
+        frame.shutter *= i % 2 == 0 ? 1.04f : 0.96f;
+        for (std::uint32_t& level : frame.black_level) level += 2 * i;
+        as_mat(frame) += static_cast<double>(2 * i);
+    }
+    DSKMG_Param param = parameters();
+    ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+    EXPECT_EQ(stops(set.frames), (std::vector<float>{-4, -2, 0, 0, 0, 0, 0}));
+    for (const _tag_RAWImage& frame : set.mf_frames) EXPECT_EQ(frame.black_level[0], (64u + 12u) << 4);
 }
 
 TEST(Preprocess, RefusesWhatIsNoBracket) {

@@ -1,8 +1,10 @@
 // Whatever call of the GPU's driver fails, the merge says so, and the next run is as good as the first.
 #include <gtest/gtest.h>
 
+#include <string>
 #include <vector>
 
+#include "android/android_test.h"
 #include "base/result.h"
 #include "opencl_probe.h"
 #include "plexo/picture_taker.h"
@@ -102,9 +104,25 @@ TEST_F(GpuFailure, AtTheStartMeansThatThereIsNoGpuMerge) {
 }
 
 TEST_F(GpuFailure, CancellingKeepsTheFramesMergedSoFar) {
+    EXPECT_EQ(run(), 0);
+    EXPECT_EQ(asked, kFrames - 1); // before each but the reference
+    EXPECT_EQ(run(1), 0);
+    EXPECT_EQ(asked, 1);
+    EXPECT_GT(output[3 * (kWidth * 100 + 100)], 0);
     EXPECT_EQ(run(2), 0);
     EXPECT_EQ(asked, 2);
     EXPECT_GT(output[3 * (kWidth * 100 + 100)], 0);
+}
+
+TEST_F(GpuFailure, TellsItsTimesWhenAsked) {
+    plexo.flags = plexo_param::kLogTimes;
+    platform::take_log();
+    ASSERT_EQ(run(), 0);
+    plexo.flags = 0;
+    std::vector<std::string> steps;
+    for (const platform::LogLine& line : platform::take_log())
+        if (line.tag == "lumfa::printf") steps.push_back(line.text.substr(0, line.text.find(" time is ")));
+    EXPECT_EQ(steps, (std::vector<std::string>{"OclMfLenshade", "OclMfInit", "ocl", "ocl", "ocl", "normalize"}));
 }
 
 } // namespace

@@ -4,6 +4,8 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "raw/gradients.h"
+
 namespace nyxe {
 
 namespace {
@@ -106,6 +108,40 @@ TEST(SelectMergeFrames, AFaceLitDifferentlyIsNotMerged) {
     EXPECT_EQ(select_frames_1(burst.frames, 5, 1, with_face(kFace).faceInfo), 1);
     EXPECT_EQ(burst.order(), (std::vector<int>{1, 0, 2, 3, 4}));
     EXPECT_TRUE(burst.shows(0, burst.samples()[2]));
+}
+
+TEST(SelectByGradients, EdgesCountTwice) {
+    cv::Mat gray(100, 100, CV_8UC1, cv::Scalar(50));
+    EXPECT_EQ(roi_sharpness(gray, central_region(gray.size())), 0u);
+    EXPECT_EQ(central_region({100, 50}), cv::Rect(20, 10, 60, 30));
+    gray.colRange(30, 100) = 150; // 50 strong gradients, of which the strongest 5 % of 2500 are more
+    const cv::Rect region(10, 10, 50, 50);
+    EXPECT_EQ(roi_sharpness(gray, region), 2u * 50 * 100);
+    for (const int x : {35, 37, 39, 41}) gray.col(x) = 140; // 400 weak ones beside them: 75 count twice
+    EXPECT_EQ(roi_sharpness(gray, region), 2u * 50 * 100 + 400 * 10 + 75 * 10);
+}
+
+TEST(SelectByGradients, BlurredFramesBecomeCopiesOfTheSharpestAsFarAsAllowed) {
+    for (const int keep : {3, 1}) {
+        Burst burst(5);
+        for (const std::size_t i : {0, 3}) burst.blur(i, 9);
+        burst.brighten(4, 0.99);
+        const std::vector<cv::Mat> before = burst.samples();
+        EXPECT_EQ(select_frames_1(burst.frames, 3, keep + 1, faceInfo(), FrameChoice::kByGradients), 1);
+        EXPECT_EQ(burst.order(), (std::vector<int>{1, 0, 2, 3, 4}));
+        EXPECT_TRUE(burst.shows(0, before[2])); // not of the leader's
+        EXPECT_TRUE(burst.shows(3, keep == 1 ? before[2] : before[3]));
+        EXPECT_TRUE(burst.shows(4, before[4]));
+    }
+}
+
+TEST(SelectByGradients, TheSharpestMiddleFrameLeadsUnlessItIsHardlySharper) {
+    for (const double contrast : {1.01, 1.04}) {
+        Burst burst(2);
+        burst.brighten(1, contrast);
+        select_frames_in(burst.frames, 2, DSKMG_Param(), FrameChoice::kByGradients);
+        EXPECT_EQ(burst.order()[0], contrast > 1.02) << contrast;
+    }
 }
 
 TEST(SelectMiddleFrames, SharpestLeadsAndOddBrightnessIsDropped) {

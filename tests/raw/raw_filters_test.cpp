@@ -137,6 +137,21 @@ TEST(WaveletDenoise, KeepsFineLinesThatAllColoursShow) {
     EXPECT_GT(lines - between, 1000);
 }
 
+// A single bright cell loses the limits of all four levels: 102 + 35 + 15 + 7.
+TEST(WaveletDenoise, ASoftThresholdTakesAsMuchFromEveryDetail) {
+    cv::Mat frame(144, 144, CV_16UC1, cv::Scalar(1000));
+    frame.at<std::uint16_t>(72, 73) = 9000;
+    cv::Mat other = frame.clone();
+    wavelet_denoise_raw(frame, 1, 14, NoiseTest::kEachAlone);
+    const struct {
+        int x, y, value;
+    } cases[] = {{73, 72, 8841}, {75, 72, 1045}, {77, 72, 1013}, {75, 74, 1045}, {81, 72, 1008}, {72, 72, 1000}};
+    for (const auto& c : cases) EXPECT_EQ(frame.at<std::uint16_t>(c.y, c.x), c.value) << c.x << ", " << c.y;
+    wavelet_denoise_raw(other, 0, 14, NoiseTest::kEachAlone);
+    EXPECT_EQ(other.at<std::uint16_t>(72, 73), 9000);
+    EXPECT_EQ(other.at<std::uint16_t>(72, 75), 1000);
+}
+
 TEST(WaveletDenoise, WhiteBesideBlackStaysWhite) {
     cv::Mat frame(96, 96, CV_16UC1, cv::Scalar(32767));
     frame(cv::Rect(40, 40, 8, 8)) = 0;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "registration/valid_rectangle.h"
+
 namespace nyxe {
 
 TEST(HistogramMatch, FollowsTheReference) {
@@ -36,8 +38,10 @@ TEST(CropRect, CoversWhatTheImageReaches) {
         {{1, 0, 10, 0, 1, 0, 0, 0, 1}, {1000, 750}, {0, 0, 989, 749}},
         {{1, 0, -10, 0, 1, 0, 0, 0, 1}, {1000, 750}, {10, 0, 999, 749}},
         {{1, 0, 0, 0, 1, 7, 0, 0, 1}, {1000, 750}, {0, 0, 999, 742}},
-        {{1, 0, 2.5, 0, 1, -2.5, 0, 0, 1}, {1000, 750}, {0, 3, 997, 749}},
+        {{1, 0, 2.5, 0, 1, -2.5, 0, 0, 1}, {1000, 750}, {0, 3, 997, 750}},
         {{1, 0, 5000, 0, 1, 0, 0, 0, 1}, {1000, 750}, {0, 0, 0, 749}},
+        {{1, 0, 0, 0, 1, 0, 0, 0, 1}, {16, 12}, {0, 0, 15, 11}},
+        {{-1, 0, 1000, 0, 1, 0, 0, 0, 1}, {1000, 750}, {0, 0, 1000, 750}}, // mirrored: no hand does that
     };
     for (const auto& c : cases) {
         const __tag_rect rect = get_warp_croprect(c.homography, c.size);
@@ -59,6 +63,13 @@ TEST(CropRect, EveryPixelInsideIsCoveredWhenTurned) {
             const cv::Point2d source = map_point(turned, cv::Point(x, y));
             EXPECT_TRUE(source.x >= 0 && source.y >= 0 && source.x < size.width - 1 && source.y < size.height - 1);
         }
+}
+
+TEST(MarkedPoints, StayInThePicture) {
+    cv::Mat picture = cv::Mat::zeros(10, 10, CV_8UC1);
+    MarkPointsU8(picture, {{4.6f, 6.4f}, {0, 0}, {10, 2}, {-20, 50}});
+    EXPECT_EQ(cv::countNonZero(picture), 9 + 4 + 3);
+    EXPECT_EQ(cv::countNonZero(picture(cv::Rect(4, 5, 3, 3))), 9);
 }
 
 } // namespace nyxe

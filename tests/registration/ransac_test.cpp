@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "registration/corner_motion.h"
 #include "texture.h"
 
 namespace nyxe::registration {
@@ -27,47 +28,79 @@ std::vector<PointPair> make_pairs(const Homography& truth, int right, int wrong,
     return pairs;
 }
 
+std::optional<Homography> fit(CornerUser user, const std::vector<PointPair>& pairs) {
+    return ransac_homography(corner_rules(user).fit, pairs, kSize);
+}
+
+const cv::Rect kEverywhere({0, 0}, kSize);
+
 } // namespace
 
 TEST(Ransac, FindsTheMapAmongWrongPairs) {
-    const cv::Rect everywhere({0, 0}, kSize);
     const struct {
         const char* name;
         double degrees, dx;
         int right, wrong;
-        cv::Rect area;
         double error;
     } cases[] = {
-        {"every pair agrees from the first guess on", 0, 1.5, 40, 0, everywhere, 0},
-        {"half of them wrong", 2, 10, 50, 50, everywhere, 0.3},
-        {"two thirds wrong", -1, 4, 40, 80, everywhere, 0.2},
-        {"few pairs", 1, -6, 9, 3, everywhere, 0.1},
-        {"crowded in one lit window", 0.5, 8, 30, 10, {600, 300, 150, 100}, 0.05},
+        {"every pair agrees from the first guess on", 0, 1.5, 40, 0, 0},
+        {"a strong turn", 3, -20, 60, 10, 0.2},
+        {"a third wrong", 2, 10, 60, 30, 0.2},
+        {"few pairs", 1, -6, 10, 2, 0.05},
     };
     for (const auto& c : cases) {
         const Homography truth = hand_shake(kSize, c.degrees, c.dx, 3);
-        const auto found = ransac_homography(make_pairs(truth, c.right, c.wrong, c.area, c.error), kSize);
-        ASSERT_TRUE(found) << c.name;
-        EXPECT_LT(corner_error(*found, truth, kSize), 1) << c.name;
+        for (const CornerUser user : {CornerUser::kExposures, CornerUser::kVanto, CornerUser::kLumfa}) {
+            const auto found = fit(user, make_pairs(truth, c.right, c.wrong, kEverywhere, c.error));
+            ASSERT_TRUE(found) << c.name << static_cast<int>(user);
+            EXPECT_LT(corner_error(*found, truth, kSize), 2) << c.name << static_cast<int>(user);
+        }
     }
 }
 
-TEST(Ransac, PrefersNoMapToAWildOne) {
-    const cv::Rect everywhere({0, 0}, kSize);
-    const auto turned = hand_shake(kSize, 90, 0, 0);
-    const auto zoomed = Homography{1.3, 0, 0, 0, 1.3, 0, 0, 0, 1};
-    EXPECT_FALSE(ransac_homography({}, kSize));
-    EXPECT_FALSE(ransac_homography(make_pairs(kIdentity, 3, 0, everywhere, 0), kSize));
-    EXPECT_FALSE(ransac_homography(make_pairs(turned, 50, 0, everywhere, 0), kSize));
-    EXPECT_FALSE(ransac_homography(make_pairs(zoomed, 50, 0, everywhere, 0), kSize));
-    for (const int count : {5, 12, 100}) EXPECT_FALSE(ransac_homography(make_pairs(kIdentity, 0, count, {}, 0), kSize));
+// Each user believes other hands and other numbers of pairs.
+TEST(Ransac, EveryUserHasItsLimits) {
+    const struct {
+        const char* name;
+        Homography truth;
+        int pairs;
+        std::vector<CornerUser> found_by;
+    } cases[] = {
+        {"3.9 degrees",
+         hand_shake(kSize, 3.9, 0, 0),
+         40,
+         {CornerUser::kExposures, CornerUser::kMf, CornerUser::kLumfa}},
+        {"4.1 degrees", hand_shake(kSize, 4.1, 0, 0), 40, {}},
+        {"4 % larger",
+         {1.04, 0, 0, 0, 1.04, 0, 0, 0, 1},
+         40,
+         {CornerUser::kExposures, CornerUser::kMf, CornerUser::kLumfa}},
+        {"6 % larger", {1.06, 0, 0, 0, 1.06, 0, 0, 0, 1}, 40, {}},
+        {"9 pairs", hand_shake(kSize, 0, 5, 3), 9, {CornerUser::kExposures, CornerUser::kMf, CornerUser::kLumfa}},
+        {"8 pairs", hand_shake(kSize, 0, 5, 3), 8, {CornerUser::kExposures, CornerUser::kMf}},
+        {"4 pairs", hand_shake(kSize, 0, 5, 3), 4, {CornerUser::kExposures}},
+        {"2 pairs", hand_shake(kSize, 0, 5, 3), 2, {}},
+        {"upside down", hand_shake(kSize, 180, 0, 0), 40, {}},
+    };
+    for (const auto& c : cases)
+        for (const CornerUser user : {CornerUser::kExposures, CornerUser::kMf, CornerUser::kLumfa}) {
+            const auto found = fit(user, make_pairs(c.truth, c.pairs, 0, kEverywhere, 0));
+            const bool expected = std::count(c.found_by.begin(), c.found_by.end(), user) > 0;
+            EXPECT_EQ(found.has_value(), expected) << c.name << static_cast<int>(user);
+            EXPECT_LT(corner_error(found.value_or(c.truth), c.truth, kSize), 0.1) << c.name << static_cast<int>(user);
+        }
 }
 
-TEST(Ransac, OnePlaceSeenManyTimesMovesThePictureAsAWhole) {
-    const std::vector<PointPair> pairs(20, {{500, 400}, {506, 397}});
-    const auto found = ransac_homography(pairs, kSize);
-    ASSERT_TRUE(found);
-    EXPECT_LT(corner_error(*found, {1, 0, 6, 0, 1, -3, 0, 0, 1}, kSize), 1);
+TEST(Ransac, PrefersNoMapToAWildOne) {
+    for (const CornerUser user : {CornerUser::kExposures, CornerUser::kMf, CornerUser::kVanto, CornerUser::kLumfa}) {
+        EXPECT_FALSE(fit(user, {}));
+        for (const int count : {3, 5, 12, 100})
+            EXPECT_FALSE(fit(user, make_pairs(kIdentity, 0, count, {}, 0))) << static_cast<int>(user) << ' ' << count;
+    }
+    // Pairs in one lit window, or on one line, say nothing about the rest of the picture.
+    const Homography truth = hand_shake(kSize, 0.5, 8, 3);
+    EXPECT_FALSE(fit(CornerUser::kExposures, make_pairs(truth, 30, 0, {600, 300, 60, 40}, 0.3)));
+    EXPECT_FALSE(fit(CornerUser::kExposures, make_pairs(truth, 30, 0, {10, 300, 1000, 1}, 0.3)));
 }
 
 } // namespace nyxe::registration

@@ -35,7 +35,7 @@ TEST(RawWarp, MovesEachColourByPartsOfASampleToo) {
             const cv::Mat frame = smooth_frame(size.width, size.height);
             cv::Mat warped(size, CV_16UC1, cv::Scalar(0));
             const cv::Size thumb(size.width / 4, size.height / 4);
-            warp_rawimage_by_grid(frame, warped, constant(thumb, offset), constant(thumb, -offset));
+            resample_rawimage(frame, warped, constant(thumb, offset), constant(thumb, -offset));
             const float rise = 2 * offset * (8 - 4);
             for (int y = 12; y < size.height - 12; ++y)
                 for (int x = 12; x < size.width - 12; ++x)
@@ -52,7 +52,7 @@ TEST(RawWarp, FollowsASlowlyChangingOffsetWithoutMixingColours) {
     // A turn and a zoom about the origin.
     get_homo_offset({1.01, 0.005, 1.0, -0.005, 1.01, 0.5, 0, 0, 1}, dx, dy);
     cv::Mat warped(frame.size(), CV_16UC1);
-    warp_rawimage_by_grid(frame, warped, dx, dy);
+    resample_rawimage(frame, warped, dx, dy);
     for (int y = 16; y < 360; ++y)
         for (int x = 16; x < 480; ++x) {
             const double cell_x = x / 2 + 2 * dx.at<float>(y / 4, x / 4);
@@ -66,7 +66,7 @@ TEST(RawWarp, BadOffsetsStayInsideTheFrame) {
     const cv::Mat frame = smooth_frame(64, 48);
     cv::Mat warped(frame.size(), CV_16UC1);
     for (const float bad : {NAN, INFINITY, -1e30f, 1e30f}) {
-        warp_rawimage_by_grid(frame, warped, constant({16, 12}, bad), constant({16, 12}, bad));
+        resample_rawimage(frame, warped, constant({16, 12}, bad), constant({16, 12}, bad));
         cv::Mat mapX;
         cv::Mat mapY;
         convert2Maps(constant({16, 12}, bad), constant({16, 12}, bad), mapX, mapY);

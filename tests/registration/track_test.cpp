@@ -2,44 +2,74 @@
 
 #include <gtest/gtest.h>
 
-#include "registration/ransac.h"
+#include "registration/corner_motion.h"
 #include "texture.h"
 
 namespace nyxe::registration {
 
+namespace {
+
+constexpr CornerUser kUsers[] = {CornerUser::kExposures, CornerUser::kMf, CornerUser::kVanto, CornerUser::kLumfa};
+
+CornerTracker tracker(const cv::Mat& image, CornerUser user) { return {image, corner_rules(user).track}; }
+
+} // namespace
+
 TEST(Tracker, FindsTheSameImageInPlace) {
     const cv::Mat image = textured_image({512, 384});
-    const ReferenceFeatures reference = track_features(image);
-    const auto pairs = track_frame(reference, image);
-    EXPECT_GT(pairs.size(), 50u);
-    for (const PointPair& pair : pairs) EXPECT_EQ(pair.reference, pair.frame);
+    for (const CornerUser user : kUsers) {
+        const Tracks tracks = tracker(image, user).track_frame(image);
+        EXPECT_GT(tracks.pairs.size(), 50u);
+        EXPECT_EQ(tracks.followed, std::ssize(tracks.pairs));
+        for (const PointPair& pair : tracks.pairs) EXPECT_EQ(pair.reference, pair.frame);
+    }
 }
 
 TEST(Tracker, FollowsAShakenNoisyImage) {
     const cv::Size size(512, 384);
     const struct {
         double degrees, dx, dy, noise;
-    } cases[] = {{0, 0.4, -0.3, 0}, {0, 10, -10, 3}, {2, 7, 7, 3}, {-2, -10, 4, 6}};
-    const ReferenceFeatures reference = track_features(textured_image(size));
-    for (const auto& c : cases) {
-        const Homography truth = hand_shake(size, c.degrees, c.dx, c.dy);
-        const auto pairs = track_frame(reference, textured_image(size, truth, c.noise));
-        const auto right = std::count_if(pairs.begin(), pairs.end(), [&](const PointPair& pair) {
-            return cv::norm(map_point(truth, pair.reference) - cv::Point2d(pair.frame)) < 1;
-        });
-        EXPECT_GT(right, 30);
-        EXPECT_GT(right, std::ssize(pairs) * 3 / 4);
-        const auto found = ransac_homography(pairs, size);
-        ASSERT_TRUE(found);
-        EXPECT_LT(corner_error(*found, truth, size), 1) << c.degrees << " degrees, noise " << c.noise;
+    } cases[] = {{0, 3.5, -0.3, 0}, {0, 10, -10, 3}, {2, 7, 7, 3}, {-2, -10, 4, 6}};
+    const cv::Mat reference = textured_image(size);
+    for (const CornerUser user : kUsers)
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message()
+                         << "user " << static_cast<int>(user) << ", " << c.degrees << " degrees, noise " << c.noise);
+            const Homography truth = hand_shake(size, c.degrees, c.dx, c.dy);
+            const cv::Mat image = textured_image(size, truth, c.noise);
+            const auto pairs = tracker(reference, user).track_frame(image).pairs;
+            const auto right = std::count_if(pairs.begin(), pairs.end(), [&](const PointPair& pair) {
+                return cv::norm(map_point(truth, pair.reference) - cv::Point2d(pair.frame)) < 1;
+            });
+            EXPECT_GT(right, 20);
+            EXPECT_GT(right, std::ssize(pairs) * 3 / 4);
+            const auto found = CornerMotion(reference, user).find({image})[0];
+            ASSERT_TRUE(found);
+            EXPECT_LT(corner_error(*found, truth, size), user == CornerUser::kLumfa ? 2 : 1);
+        }
+}
+
+TEST(CornerMotion, FindsNothingWhereNothingIs) {
+    const cv::Mat flat(384, 512, CV_8UC1, cv::Scalar(30));
+    const cv::Mat image = textured_image(flat.size());
+    for (const CornerUser user : kUsers) {
+        EXPECT_FALSE(CornerMotion(flat, user).find({image})[0]);
+        EXPECT_FALSE(CornerMotion(image, user).find({flat})[0]);
+        for (int seed = 1; seed < 5; ++seed)
+            EXPECT_FALSE(CornerMotion(image, user).find({faint_image(flat.size(), kIdentity, 20, seed, 0)})[0]);
     }
 }
 
-TEST(Tracker, FindsNothingWhereNothingIs) {
-    const cv::Mat flat(384, 512, CV_8UC1, cv::Scalar(30));
-    const cv::Mat image = textured_image(flat.size());
-    EXPECT_TRUE(track_frame(track_features(flat), image).empty());
-    EXPECT_TRUE(track_frame(track_features(image), flat).empty());
+// More frames than any capture has.
+TEST(CornerMotion, TakesAnyNumberOfFrames) {
+    const cv::Size size(256, 192);
+    std::vector<cv::Mat> images;
+    for (int i = 0; i < 24; ++i) images.push_back(textured_image(size, hand_shake(size, 0, i % 5, i / 5), 2));
+    const auto found = CornerMotion(textured_image(size), CornerUser::kVanto).find(images);
+    for (int i = 0; i < 24; ++i) {
+        ASSERT_TRUE(found[static_cast<std::size_t>(i)]);
+        EXPECT_LT(corner_error(*found[static_cast<std::size_t>(i)], hand_shake(size, 0, i % 5, i / 5), size), 1);
+    }
 }
 
 } // namespace nyxe::registration

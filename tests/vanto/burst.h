@@ -40,8 +40,8 @@ struct VantoResult {
 
 // `arm` is called just before VANTO is, and may make allocations fail.
 inline VantoResult run_vanto(tools::Capture& capture, const BurstRunParams& params = {},
-                             const std::function<void()>& arm = {},
-                             VantoWorkMode mode = VantoWorkMode::kAllFramesReady) {
+                             const std::function<void()>& arm = {}, VantoWorkMode mode = VantoWorkMode::kAllFramesReady,
+                             Method method = Method::kBest) {
     VantoResult run;
     run.samples.assign(static_cast<std::size_t>(capture.width) * static_cast<std::size_t>(capture.height), 0xAAAA);
     std::vector<OvlxImage> frames;
@@ -51,7 +51,7 @@ inline VantoResult run_vanto(tools::Capture& capture, const BurstRunParams& para
     output.pitches[0] = 2 * capture.width;
     VANTOHandle* handle = nullptr;
     if (arm) arm();
-    run.result = KVANTO_VANTOPLUS_Init(nullptr, handle);
+    run.result = KVANTO_VANTOPLUS_Init(nullptr, handle, method);
     if (run.result == KEL_NYXE_OK) {
         KVANTO_SetRawInfo(*handle, raw_info(capture));
         KVANTO_WorkModeSet(*handle, mode);

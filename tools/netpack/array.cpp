@@ -1,9 +1,9 @@
 #include "netpack/array.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 #include <fstream>
-#include <numeric>
 #include <stdexcept>
 
 #include "engine/core/tensor.h"
@@ -41,14 +41,32 @@ template <class T> void write_raw(const std::vector<double>& values, std::string
 } // namespace
 
 std::size_t count(const Dims& dims) {
-    return static_cast<std::size_t>(
-        std::accumulate(dims.begin(), dims.end(), std::int64_t{1}, std::multiplies<std::int64_t>()));
+    constexpr std::int64_t kMost = INT32_MAX / sizeof(float);
+    if (std::find(dims.begin(), dims.end(), 0) != dims.end()) return 0;
+    std::int64_t all = 1;
+    for (const std::int64_t extent : dims) {
+        if (extent < 0 || extent > kMost / all)
+            throw std::runtime_error("no net holds a tensor of " + to_string(dims) + " elements");
+        all *= extent;
+    }
+    return static_cast<std::size_t>(all);
 }
 
 std::string to_string(const Dims& dims) {
     std::string text;
     for (const std::int64_t extent : dims) text += (text.empty() ? "" : " x ") + std::to_string(extent);
     return text.empty() ? "scalar" : text;
+}
+
+std::vector<float> Array::floats() const {
+    const bool whole = type == TensorProto::INT64 || type == TensorProto::INT32;
+    for (const double value : values)
+        if (whole && static_cast<double>(static_cast<float>(value)) != value) {
+            const std::string number = std::to_string(value); // with a fraction of zeros
+            throw std::runtime_error("nets compute in floats, which cannot hold the whole number " +
+                                     number.substr(0, number.find('.')));
+        }
+    return {values.begin(), values.end()};
 }
 
 Dims Array::integers() const {

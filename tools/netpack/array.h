@@ -28,16 +28,20 @@ private:
     }
 };
 
+// Elements of a tensor. Refuses more than any net can hold.
 std::size_t count(const Dims& dims);
 std::string to_string(const Dims& dims);
+
+// Up to here floats hold every whole number.
+inline constexpr double kMostWhole = 1 << 24;
 
 struct Array {
     Dims dims;
     int type = 1; // onnx::TensorProto::DataType
     std::vector<double> values;
 
-    std::vector<float> floats() const { return {values.begin(), values.end()}; }
-    Dims integers() const; // the largest integers, which mean "to the end", stay as large as they can be
+    std::vector<float> floats() const; // refuses whole numbers that they would round
+    Dims integers() const;             // the largest integers, which mean "to the end", stay as large as they can be
 };
 
 // They throw std::runtime_error.

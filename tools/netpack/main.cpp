@@ -118,6 +118,14 @@ PackedNet in_bytes(const PackedNet& floats, const std::string& folder) {
     return quantise(floats, ranges);
 }
 
+void tell_of_whole_numbers(const Graph& graph) {
+    for (const Port& port : graph.inputs())
+        if (port.type == onnx::TensorProto::INT64 || port.type == onnx::TensorProto::INT32)
+            std::fprintf(stderr,
+                         "netpack: '%s' has whole numbers. The net computes in floats, which are exact up to %.0f.\n",
+                         port.name.c_str(), kMostWhole);
+}
+
 onnx::ModelProto read_source(const std::string& file) {
     if (!file.ends_with(".upna")) return read_model(file);
     std::ifstream in(file, std::ios::binary);
@@ -133,8 +141,12 @@ int main(int count, char** words) {
         const Arguments arguments = read_arguments(count, words);
         const Graph graph(read_source(arguments.source), arguments.constants, arguments.shapes);
         const PackedNet net = pack(graph, arguments.options);
+        tell_of_whole_numbers(graph);
         save(arguments.bytes ? in_bytes(net, arguments.examples) : net, arguments.target);
         return 0;
+    } catch (const std::bad_alloc&) {
+        std::fputs("netpack: this machine has too little memory for the net\n", stderr);
+        return 1;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "netpack: %s\n", error.what());
         return 1;

@@ -1,5 +1,5 @@
 // A packed net on disk: the model image, its weights beside it in NAME.weights, and in NAME.io, as text, the names,
-// types and shapes that the ONNX file gives the inputs and outputs.
+// types and shapes that the ONNX file gives the inputs and outputs, and last a checksum of all three files.
 #pragma once
 
 #include <string>

@@ -22,7 +22,7 @@ std::vector<float> plain_constant(const LayerCall& call, std::uint32_t index, Te
     form.shape = {outputs, inputs, 3, 3, 1};
     std::vector<float> plain(std::size_t{9} * inputs * outputs);
     const auto room = static_cast<int>((inputs + 3) / 4 * 4);
-    restore_kernels({2, room, static_cast<int>(inputs), static_cast<int>(outputs)}, values, 0, plain.data());
+    restore_kernels({2, room, static_cast<int>(inputs), static_cast<int>(outputs)}, values, plain.data());
     return plain;
 }
 

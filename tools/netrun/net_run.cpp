@@ -26,7 +26,10 @@ void check(std::uint32_t result, const char* what) {
 // What the output's type can hold.
 double fit(double value, int type) {
     if (type == onnx::TensorProto::BOOL) return value != 0;
-    if (type == onnx::TensorProto::INT64 || type == onnx::TensorProto::INT32) return std::nearbyint(value);
+    const bool whole = type == onnx::TensorProto::INT64 || type == onnx::TensorProto::INT32;
+    if (whole && std::abs(value) > kMostWhole)
+        throw std::runtime_error("an output has larger whole numbers than the net can compute exactly");
+    if (whole) return std::nearbyint(value);
     return value;
 }
 

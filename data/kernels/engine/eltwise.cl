@@ -20,9 +20,8 @@ kernel void kernel_eltwise(Source first, Shape first_shape, Source second, Shape
     HERE;
     const Lanes a = operand(first, first_shape, out_shape, x, y, plane);
     const Lanes b = operand(second, second_shape, out_shape, x, y, plane);
-    // What is no number stays none; fmax would give the other.
     const Lanes result = method == ELTWISE_SUM       ? a + b
-                         : method == ELTWISE_MAXIMUM ? select(b, a, a > b || a != a)
+                         : method == ELTWISE_MAXIMUM ? LARGER(a, b)
                                                      : a * b;
     store(out, out_shape, x, y, plane, activate(activation, slopes, channel_of(out_shape, plane), result));
 }

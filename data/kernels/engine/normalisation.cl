@@ -34,13 +34,19 @@ INLINE Lanes normalised(Source in, Shape in_shape, int x, int y, int plane, int 
     return (load(in, in_shape, x, y, plane) - means[set]) * factors[set];
 }
 
+// Layers may have no factors, or only such to multiply by.
+INLINE Lanes scaled(Lanes v, int channel, Constants scales, Constants biases) {
+    if (scales == 0) return v;
+    return fma(v, (Lanes)scales[channel], (Lanes)(biases == 0 ? 0 : biases[channel]));
+}
+
 kernel void kernel_instance_norm_step1(Source in, Shape in_shape, Target out, Shape out_shape, Constants means,
                                        Constants factors, Constants scales, Constants biases, Constants slopes,
                                        int planes, Activation activation) {
     HERE;
     const int channel = channel_of(in_shape, plane);
     Lanes v = normalised(in, in_shape, x, y, plane, plane / planes, means, factors);
-    if (scales != 0) v = fma(v, (Lanes)scales[channel], (Lanes)biases[channel]);
+    v = scaled(v, channel, scales, biases);
     store(out, out_shape, x, y, plane, activate(activation, slopes, channel, v));
 }
 
@@ -50,8 +56,7 @@ kernel void kernel_mad_in(Source in, Shape in_shape, Source factor, Shape factor
                           Constants scales, Constants biases, int planes) {
     HERE;
     const int channel = channel_of(in_shape, plane);
-    const Lanes v =
-        fma(normalised(in, in_shape, x, y, plane, plane / planes, means, factors), scales[channel], biases[channel]);
+    const Lanes v = scaled(normalised(in, in_shape, x, y, plane, plane / planes, means, factors), channel, scales, biases);
     store(out, out_shape, x, y, plane,
           fma(v, load(factor, factor_shape, x, y, plane), load(summand, summand_shape, x, y, plane)));
 }
@@ -77,12 +82,11 @@ kernel void kernel_layer_norm_w_step0(Source in, Shape in_shape, global float* m
     }
 }
 
-// Scales and biases stand for the places of a row.
 kernel void kernel_layer_norm_w_step1(Source in, Shape in_shape, Target out, Shape out_shape, Constants means,
                                       Constants factors, Constants scales, Constants biases) {
     HERE;
-    const Lanes v = normalised(in, in_shape, x, y, plane, plane * in_shape.height + y, means, factors);
-#define SCALE(i) scales[min(x + i, out_shape.width - 1)]
-#define BIAS(i) biases[min(x + i, out_shape.width - 1)]
-    store(out, out_shape, x, y, plane, fma(v, EACH_LANE(Lanes, SCALE), EACH_LANE(Lanes, BIAS)));
+    const int channel = channel_of(in_shape, plane);
+    Lanes v = normalised(in, in_shape, x, y, plane, plane * in_shape.height + y, means, factors);
+    v = scaled(v, channel, scales, biases);
+    store(out, out_shape, x, y, plane, v);
 }

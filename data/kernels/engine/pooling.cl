@@ -21,7 +21,7 @@ kernel void kernel_pooling(Source in, Shape in_shape, Target out, Shape out_shap
                 const LaneNumbers there = columns_there(window.stride_width, in_shape, left + kx);
                 v = select((Lanes)nothing, load_there(there, window.stride_width, in, in_shape, from), there);
             }
-            result = window.average ? result + v : fmax(result, v);
+            result = window.average ? result + v : LARGER(result, v);
         }
     }
     if (window.average) {
@@ -36,8 +36,10 @@ kernel void kernel_pooling(Source in, Shape in_shape, Target out, Shape out_shap
     }
     if (!window.average && (out_shape.width - 1) * window.stride_width - window.left >= in_shape.width) {
         float edge = -INFINITY;
-        for (int ky = first; ky < last; ++ky)
-            edge = fmax(edge, load1(in, in_shape, in_shape.width - 1, top + ky, plane));
+        for (int ky = first; ky < last; ++ky) {
+            const float v = load1(in, in_shape, in_shape.width - 1, top + ky, plane);
+            edge = LARGER(edge, v);
+        }
         result = select(result, (Lanes)edge, left + LANE_NUMBERS * window.stride_width >= in_shape.width);
     }
     store(out, out_shape, x, y, plane, result);

@@ -20,7 +20,7 @@ kernel void kernel_global_pooling(Source in, Shape in_shape, Target out, Shape o
             select((Lanes)nothing,
                    load(in, in_shape, x, row % in_shape.height, channel * in_shape.depth + row / in_shape.height),
                    columns_there(1, in_shape, x));
-        result = maximum ? fmax(result, v) : result + v;
+        result = maximum ? LARGER(result, v) : result + v;
     }
     const float all = maximum ? group_max(shared, max_lanes(result)) : group_sum(shared, sum_lanes(result)) * factor;
     if (get_local_id(0) == 0) store1(out, out_shape, 0, channel, all);
@@ -29,8 +29,10 @@ kernel void kernel_global_pooling(Source in, Shape in_shape, Target out, Shape o
 kernel void kernel_global_pooling_max_axis_w(Source in, Shape in_shape, Target out, Shape out_shape) {
     const int y = get_global_id(1), plane = get_global_id(2);
     Lanes result = -INFINITY;
-    for (int x = 0; x < in_shape.width; x += LANES)
-        result = fmax(result, select((Lanes)-INFINITY, load(in, in_shape, x, y, plane), columns_there(1, in_shape, x)));
+    for (int x = 0; x < in_shape.width; x += LANES) {
+        const Lanes v = select((Lanes)-INFINITY, load(in, in_shape, x, y, plane), columns_there(1, in_shape, x));
+        result = LARGER(result, v);
+    }
     store1(out, out_shape, y, plane, max_lanes(result));
 }
 
@@ -41,18 +43,20 @@ kernel void kernel_reduce_axis_c(Source in, Shape in_shape, Target out, Shape ou
     Lanes result = load(in, in_shape, x, y, first);
     for (int c = 1; c < in_shape.channels; ++c) {
         const Lanes v = load(in, in_shape, x, y, first + c * in_shape.depth);
-        result = operation == REDUCE_SUM ? result + v : operation == REDUCE_MAXIMUM ? fmax(result, v) : fmin(result, v);
+        result = operation == REDUCE_SUM       ? result + v
+                 : operation == REDUCE_MAXIMUM ? LARGER(result, v)
+                                               : SMALLER(result, v);
     }
     store(out, out_shape, x, y, plane, operation == REDUCE_SUM ? result * factor : result);
 }
 
-// The first of equal elements counts. `sign` is -1 for the smallest.
+// The first of equal elements counts, and none that is no number. `sign` is -1 for the smallest.
 kernel void kernel_arg_axis_c(Source in, Shape in_shape, Target out, Shape out_shape, float sign) {
     HERE;
     const int depth = plane % in_shape.depth, batch = plane / in_shape.depth;
     const int first = batch * in_shape.channels * in_shape.depth + depth;
-    Lanes best = sign * load(in, in_shape, x, y, first), index = 0;
-    for (int c = 1; c < in_shape.channels; ++c) {
+    Lanes best = -INFINITY, index = 0;
+    for (int c = 0; c < in_shape.channels; ++c) {
         const Lanes v = sign * load(in, in_shape, x, y, first + c * in_shape.depth);
         index = select(index, (Lanes)c, v > best);
         best = fmax(best, v);
@@ -62,11 +66,11 @@ kernel void kernel_arg_axis_c(Source in, Shape in_shape, Target out, Shape out_s
 
 kernel void kernel_arg_axis_w(Source in, Shape in_shape, Target out, Shape out_shape, float sign) {
     const int y = get_global_id(1), plane = get_global_id(2);
-    float best = sign * load1(in, in_shape, 0, y, plane);
+    float best = -INFINITY;
     int index = 0;
-    for (int x = 1; x < in_shape.width; ++x) {
+    for (int x = 0; x < in_shape.width; ++x) {
         const float v = sign * load1(in, in_shape, x, y, plane);
-        if (v <= best) continue;
+        if (!(v > best)) continue;
         best = v;
         index = x;
     }

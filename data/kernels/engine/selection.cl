@@ -6,7 +6,10 @@
 
 INLINE Lanes largest(Source in, Shape shape, int x, int y, int first) {
     Lanes result = load(in, shape, x, y, first);
-    for (int c = 1; c < shape.channels; ++c) result = fmax(result, load(in, shape, x, y, first + c * shape.depth));
+    for (int c = 1; c < shape.channels; ++c) {
+        const Lanes v = load(in, shape, x, y, first + c * shape.depth);
+        result = LARGER(result, v);
+    }
     return result;
 }
 

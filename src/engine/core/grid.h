@@ -123,6 +123,9 @@ template <class T> Grid<const T> per_channel(const T* values, const Extents& ext
     return {values, extent, {0, 1, 0, 0, 0}};
 }
 
+// The larger of two values; what is no number stays none.
+inline constexpr auto kLarger = [](auto a, auto b) { return a > b || a != a ? a : b; };
+
 // Nested loops over K arrays at once. Axes that continue each other in every array become one, so dense tensors run as
 // a single long line.
 template <int K> class Loops {

@@ -3,6 +3,7 @@
 #include <memory>
 #include <new>
 
+#include "engine/core/log.h"
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 
@@ -23,6 +24,10 @@ public:
 
     bool ready() const { return marks_ != nullptr; }
     bool operator[](std::uint32_t index) const { return marks_[index]; }
+
+    std::uint32_t count() const {
+        return static_cast<std::uint32_t>(std::count(marks_.get(), marks_.get() + net_.middle.count, true));
+    }
 
     // False when something that the layer reads comes from an input that was not selected.
     bool mark_sources(std::uint32_t layer) {
@@ -47,27 +52,16 @@ private:
     std::unique_ptr<bool[]> marks_;
 };
 
-struct Selection {
-    KelN_U32Array inputs, middle, outputs;
-
-    bool reserve(KelN_Net& net) {
-        return KelN_U32Array_Init(net, inputs, net.inputs.count) && KelN_U32Array_Init(net, middle, net.middle.count) &&
-               KelN_U32Array_Init(net, outputs, net.outputs.count);
-    }
-    void free(KelN_Net& net) {
-        for (KelN_U32Array* list : {&inputs, &middle, &outputs}) KelN_U32Array_Free(net, *list);
-    }
-};
-
-std::uint32_t use(KelN_Net& net, Selection& selection) {
-    KelN_NetExtension& more = *extension(net);
-    Selection former{more.selected_inputs, more.selected_middle, more.selected_outputs};
-    former.free(net);
-    more.selected_inputs = selection.inputs;
-    more.selected_middle = selection.middle;
-    more.selected_outputs = selection.outputs;
-    net.flags |= kSetupNeeded; // shapes may have changed while other layers ran
-    return kNetOk;
+// Room for `needed` layers in a list that may have some. Little is left in an image, so a list that was made once
+// serves all later selections, and holds all layers where they fit.
+bool reserve(KelN_Net& net, KelN_U32Array& list, std::uint32_t needed, std::uint32_t all) {
+    if (list.capacity >= needed) return true;
+    KelN_U32Array larger{};
+    if (!KelN_U32Array_Init(net, larger, all) && !KelN_U32Array_Init(net, larger, needed)) return false;
+    for (std::uint32_t i = 0; i < list.count; ++i) KelN_U32Array_Insert(net, larger, i, net.element(list, i));
+    KelN_U32Array_Free(net, list);
+    list = larger;
+    return true;
 }
 
 bool selects(KelN_Net& net) {
@@ -79,13 +73,11 @@ bool selects(KelN_Net& net) {
 
 std::uint32_t KelN_Net_ResetSelection(KelN_Net& net) {
     if (!selects(net)) return kNetUnsupported;
-    Selection selection{};
-    if (!selection.reserve(net)) {
-        selection.free(net);
-        return kNetTooSmall;
-    }
+    KelN_NetExtension& more = *extension(net);
+    for (KelN_U32Array* list : {&more.selected_inputs, &more.selected_middle, &more.selected_outputs}) list->count = 0;
     net.flags &= ~std::uint32_t{kRunsSelection};
-    return use(net, selection);
+    net.flags |= kSetupNeeded; // shapes may have changed while other layers ran
+    return kNetOk;
 }
 
 std::uint32_t KelN_Net_SelectIO(KelN_Net& net, const std::uint32_t* inputs, std::uint32_t input_count,
@@ -100,20 +92,21 @@ std::uint32_t KelN_Net_SelectIO(KelN_Net& net, const std::uint32_t* inputs, std:
     for (std::uint32_t i = net.middle.count; i-- > 0;)
         if (needed[i] && !needed.mark_sources(net.element(net.middle, i))) return kNetSelection;
 
-    Selection selection{};
-    if (!selection.reserve(net)) {
-        selection.free(net);
-        return kNetSelection;
-    }
+    KelN_NetExtension& more = *extension(net);
+    KelN_U32Array &first = more.selected_inputs, &middle = more.selected_middle, &last = more.selected_outputs;
+    if (!reserve(net, first, input_count, net.inputs.count) || !reserve(net, last, output_count, net.outputs.count) ||
+        !reserve(net, middle, needed.count(), net.middle.count))
+        return KELN_FAIL(kNetSelection, "Error: the image has no room for a selection of %u layers.", needed.count());
+    KelN_Net_ResetSelection(net);
     const auto append = [&](KelN_U32Array& list, std::uint32_t layer) {
         if (!KelN_U32Array_Contains(net, list, layer)) KelN_U32Array_Insert(net, list, list.count, layer);
     };
-    for (std::uint32_t i = 0; i < input_count; ++i) append(selection.inputs, net.element(net.inputs, inputs[i]));
+    for (std::uint32_t i = 0; i < input_count; ++i) append(first, net.element(net.inputs, inputs[i]));
     for (std::uint32_t i = 0; i < net.middle.count; ++i)
-        if (needed[i]) append(selection.middle, net.element(net.middle, i));
-    for (std::uint32_t i = 0; i < output_count; ++i) append(selection.outputs, net.element(net.outputs, outputs[i]));
+        if (needed[i]) append(middle, net.element(net.middle, i));
+    for (std::uint32_t i = 0; i < output_count; ++i) append(last, net.element(net.outputs, outputs[i]));
     net.flags |= kRunsSelection;
-    return use(net, selection);
+    return kNetOk;
 }
 
 } // namespace nyxe::engine

@@ -26,6 +26,7 @@ struct TensorStrides {
 // Any distance that 64 bits cannot hold, or that no memory could, is kTooLarge.
 inline constexpr std::uint64_t kTooLarge = std::uint64_t{1} << 48;
 TensorStrides strides(const KelN_Tensor& tensor);
+bool is_packed(const KelN_Tensor& tensor); // as fixed-point layers hand their numbers to others
 std::uint64_t size_product(std::uint64_t a, std::uint64_t b);
 std::uint64_t size_multiple(std::uint64_t value, std::uint64_t step); // the next one from `value` on
 

@@ -67,7 +67,7 @@ struct KelN_Conv3DLayer {
     std::uint32_t reserved;
     std::uint32_t pad_mode;
     float border_value;
-    std::uint32_t border_type; // numbered otherwise: 0 constant, 1 replicate, 2 reflect, 3 symmetric
+    std::uint32_t border_type; // 0 constant, 1 replicate, 2 reflect, 3 symmetric; in images for the GPU as in 2-D
     std::uint32_t groups;
     std::uint32_t channels;
     std::uint32_t kernel_d, kernel_h, kernel_w;

@@ -153,7 +153,6 @@ std::uint32_t run_convolution_by_input(const OperatorCall& call) {
 }
 
 std::uint32_t run_convolution_3d(const OperatorCall& call) {
-    constexpr int kModes[] = {PADDING_CONSTANT, PADDING_REPLICATE, PADDING_REFLECT, PADDING_SYMMETRIC};
     const auto& conv = call.layer<KelN_Conv3DLayer>();
     if (conv.border_type > 3) return kNetInvalid;
     const Convolution how = {number(conv.kernel_d),
@@ -170,7 +169,7 @@ std::uint32_t run_convolution_3d(const OperatorCall& call) {
                              conv.pad_left,
                              number(conv.groups)};
     return convolve(call, how,
-                    {kModes[conv.border_type], conv.border_value, conv.pad_left, conv.pad_right, conv.pad_top,
+                    {number(conv.border_type), conv.border_value, conv.pad_left, conv.pad_right, conv.pad_top,
                      conv.pad_bottom, conv.pad_front, conv.pad_back},
                     conv.activation, bias_of(call, conv.has_bias));
 }

@@ -35,6 +35,7 @@ bool suits_gpu(const LayerCall& call, Op type) {
         if (!is_float(call.input(i))) return false;
     for (std::uint32_t i = 0; i < call.outputs(); ++i)
         if (!is_float(call.output(i))) return false;
+    if (type == Op::BilateralSliceApply) return false;          // no GPU has its kernel
     if (type == Op::DeConv && call.inputs() != 1) return false; // its weights are constants
     if (type == Op::Pooling3D && call.layer<KelN_Pooling3DLayer>().global == 0) return false;
     return (type != Op::Pooling && type != Op::Pooling3D) || call.outputs() == 1;

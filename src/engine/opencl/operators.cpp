@@ -71,6 +71,17 @@ std::uint32_t prepare_pooling(const OperatorCall& call) {
     return pool.kernel_h == 1 ? prepare<"pooling", "reduction">(call) : prepare<"pooling">(call);
 }
 
+// Volumes are pooled as a whole only.
+std::uint32_t prepare_pooling_3d(const OperatorCall& call) {
+    if (call.layer<KelN_Pooling3DLayer>().global == 0)
+        return KELN_FAIL(kNetNoRunner, "Error: the GPU has no kernel for windows of three dimensions.");
+    return prepare<"reduction">(call);
+}
+
+std::uint32_t refuse_bilateral_slice(const OperatorCall&) {
+    return KELN_FAIL(kNetNoRunner, "Error: no GPU has a kernel bilateral_slice_apply.");
+}
+
 // Whether every tensor's memory holds its shape of now.
 std::uint32_t check_memory(const OperatorCall& call) {
     for (const KelN_OffsetList& list : {call.layer().inputs, call.layer().outputs})
@@ -83,6 +94,12 @@ std::uint32_t check_memory(const OperatorCall& call) {
                                  call.offset);
         }
     return kNetOk;
+}
+
+// An input that is larger than the model allows is the caller's mistake.
+std::uint32_t check_input(const OperatorCall& call) {
+    const std::uint32_t result = check_memory(call);
+    return result == kNetTooSmall ? std::uint32_t{kNetInvalid} : result;
 }
 
 using gpu::Run;
@@ -107,7 +124,11 @@ constexpr KelN_OpEnvClass sharing(KelN_OpEnvClass one) {
 // clang-format off
 constexpr KelN_OpEnvClass kOperators[] = {
     row(123, prepare_convolution<KelN_ConvLayer>, gpu::run_convolution),
-    row(124, prepare<"conversion">, gpu::run_input),
+    {.id = 124,
+     .object_size = kRecord,
+     .create = prepare<"conversion">,
+     .setup = check_input,
+     .run = gpu::run_input},
     row(125, prepare<"conversion">, gpu::run_output),
     row(126, prepare_pooling, gpu::run_pooling),
     row(127, prepare<"product", "conversion">, gpu::run_inner_product),
@@ -144,6 +165,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     curve<"softplus">(315),
     row(316, prepare<"reduction">, gpu::run_reduction),
     row(390, prepare<"detection">, gpu::run_gman),
+    row(393, refuse_bilateral_slice, gpu::run_nothing),
     row(413, prepare<"selection">, gpu::run_max_select_norm),
     row(447, prepare<"resampling">, gpu::run_upsample_3d),
     row(448, prepare_convolution<KelN_Conv3DLayer>, gpu::run_convolution_3d),
@@ -166,7 +188,7 @@ constexpr KelN_OpEnvClass kOperators[] = {
     row(794, prepare<"elementwise">, gpu::run_math_function),
     row(795, prepare<"arrangement">, gpu::run_strided_slice),
     row(823, prepare<"elementwise">, gpu::run_scale_of_channels),
-    row(829, prepare<"reduction">, gpu::run_pooling_3d),
+    row(829, prepare_pooling_3d, gpu::run_pooling_3d),
     row(832, prepare<"selection">, gpu::run_normalize),
     row(835, prepare<"reduction">, gpu::run_arg_maximum),
     sharing(row(840, prepare<"normalisation">, gpu::run_modulated_norm)),

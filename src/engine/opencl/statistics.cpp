@@ -38,19 +38,29 @@ std::uint32_t measure(const OperatorCall& call, int each, float epsilon, bool ma
     return code;
 }
 
-bool has_factors(const OperatorCall& call) {
-    const std::uint32_t channels = call.input().shape[kC];
-    return constant_elements(call, 0) >= channels && constant_elements(call, call.constants() > 1 ? 1 : 0) >= channels;
-}
+// A factor for each channel, and maybe something to add. The slopes of an activation follow them.
+struct Factors {
+    Constant scales{UINT32_MAX}, biases{UINT32_MAX};
+    bool fit = true;
+
+    explicit Factors(const OperatorCall& call, std::uint32_t activation = kNoActivation) {
+        const std::uint32_t channels = call.input().shape[kC];
+        const bool adds = call.constants() >= (activation == kPReluActivation ? 3U : 2U);
+        scales = {0};
+        if (adds) biases = {1};
+        fit = constant_elements(call, 0) >= channels && (!adds || constant_elements(call, 1) >= channels);
+    }
+    Factors() = default;
+};
 
 std::uint32_t normalise(const OperatorCall& call, int each, float epsilon, bool scaled, std::uint32_t activation,
                         bool may_keep = false) {
-    if (scaled && !has_factors(call)) return KELN_FAIL(kNetInvalid, "Error: a normalisation lacks its factors.");
+    const Factors by = scaled ? Factors(call, activation) : Factors();
+    if (!by.fit) return KELN_FAIL(kNetInvalid, "Error: a normalisation lacks its factors.");
     Statistics found;
     if (const std::uint32_t result = measure(call, each, epsilon, may_keep, found); result != kNetOk) return result;
-    const Constant scales{scaled ? 0 : UINT32_MAX}, biases{!scaled ? UINT32_MAX : call.constants() > 1 ? 1 : 0};
     return launch(call, "instance_norm_step1", items(call, call.output()), 0, call.input(), call.output(), *found.means,
-                  *found.factors, scales, biases, slopes(call), each, activation_of(call, activation));
+                  *found.factors, by.scales, by.biases, slopes(call), each, activation_of(call, activation));
 }
 
 // Where the caller's record has a layer's means and factors: one of each for every channel of every batch item.
@@ -147,31 +157,37 @@ std::uint32_t run_group_norm(const OperatorCall& call) {
 }
 
 std::uint32_t run_layer_norm(const OperatorCall& call) {
-    if (word(call, 9) != 0)
-        return normalise(call, number(call.input().shape[kD]), real(call, 8), call.constants() > 0, kNoActivation);
+    constexpr std::uint32_t kGroups = 380 / 4; // in the environment
     const KelN_Tensor& in = call.input();
+    const bool scaled = call.constants() > 0;
+    if (word(call, 9) != 0) {
+        const int channels = number(in.shape[kC]);
+        const int groups = has_long_form(call.net) ? (&call.environment<int>())[kGroups] : channels;
+        if (groups < 1) return KELN_FAIL(kNetInvalid, "Error: the channels form no groups.");
+        return normalise(call, channels * number(in.shape[kD]) / groups, real(call, 8), scaled, kNoActivation);
+    }
     const int rows = number(planes(in) * in.shape[kH]);
     const ocl::OclMem* means = keep_floats(call, 0, rows);
     const ocl::OclMem* factors = keep_floats(call, 1, rows);
     if (means == nullptr || factors == nullptr) return kNetTooSmall;
-    if (constant_elements(call, 0) < in.shape[kW] || constant_elements(call, 1) < in.shape[kW])
-        return KELN_FAIL(kNetInvalid, "Error: a normalisation lacks its factors.");
+    const Factors by = scaled ? Factors(call) : Factors();
+    if (!by.fit) return KELN_FAIL(kNetInvalid, "Error: a normalisation lacks its factors.");
     launch(call, "layer_norm_w_step0", {number(in.shape[kH]), number(planes(in))}, 0, in, *means, *factors,
            real(call, 8));
     return launch(call, "layer_norm_w_step1", items(call, call.output()), 0, in, call.output(), *means, *factors,
-                  Constant{0}, Constant{1});
+                  by.scales, by.biases);
 }
 
 std::uint32_t run_modulated_norm(const OperatorCall& call) {
-    if (word(call, 8) != 0 || call.inputs() != 3 || !has_factors(call)) return kNetInvalid;
+    const Factors by(call);
+    if (word(call, 8) != 0 || call.inputs() != 3 || !by.fit) return kNetInvalid;
     for (std::uint32_t i = 1; i < 3; ++i)
         if (!std::equal(call.input(i).shape, call.input(i).shape + 5, call.input().shape)) return kNetInvalid;
     const int each = number(call.input().shape[kD]);
     Statistics found;
     if (const std::uint32_t result = measure(call, each, real(call, 9), true, found); result != kNetOk) return result;
     return launch(call, "mad_in", items(call, call.output()), 0, call.input(0), call.input(1), call.input(2),
-                  call.output(), *found.means, *found.factors, Constant{0}, Constant{call.constants() > 1 ? 1u : 0u},
-                  each);
+                  call.output(), *found.means, *found.factors, by.scales, by.biases, each);
 }
 
 std::uint32_t run_max_select(const OperatorCall& call) {

@@ -19,6 +19,7 @@ namespace {
 KelN_VpuBufferRef reference(const void* address, std::uint32_t size) { return {.address = address, .size = size}; }
 KelN_VpuBufferRef reference(const void* address) { return reference(address, KelN_Vpu_IonSize(address)); }
 
+// For loading a net; a run names what the buffers really have.
 KelN_VpuNetRefs references(const KelN_Net& net) {
     return {reference(&net, net.image_size), reference(net.weights + 8, net.weights_size),
             reference(net.workspace + 8, net.workspace_size)};
@@ -57,22 +58,19 @@ std::uint32_t create(KelN_Net**, KelN_Net& net, const CreateArguments& arguments
     return kNetOk;
 }
 
-// The data that the caller set. False when the VPU cannot see them.
-bool refer(KelN_Net& net, const KelN_U32Array& layers, KelN_VpuBufferRef* buffers) {
-    for (std::uint32_t i = 0; i < layers.count; ++i) {
+// The data that the caller set. What the VPU cannot see has no size and is not handed over; it says what that means.
+void refer(KelN_Net& net, const KelN_U32Array& layers, KelN_VpuBufferRef* buffers) {
+    for (std::uint32_t i = 0; i < layers.count; ++i)
         buffers[i] = reference(net.at<KelN_IOLayer>(net.element(layers, i)).data);
-        if (buffers[i].size == 0) return false;
-    }
-    return true;
 }
 
 // `record` is seen by the VPU, which writes its result there.
 std::uint32_t run(KelN_Net& net, KelN_VpuRunRecord& record) {
-    record.net = references(net);
+    record.net = {reference(&net), reference(net.weights + 8), reference(net.workspace + 8)};
     record.input_count = net.inputs.count;
     record.output_count = net.outputs.count;
-    if (!refer(net, net.inputs, record.inputs) || !refer(net, net.outputs, record.outputs))
-        return KELN_FAIL(kNetNotLoaded, "Error: the VPU does not see the data of every input and output.");
+    refer(net, net.inputs, record.inputs);
+    refer(net, net.outputs, record.outputs);
     const std::span inputs(record.inputs, record.input_count);
     const std::span outputs(record.outputs, record.output_count);
     if (!flush(record.net) || !flush(inputs) || !KelN_Vpu_IonFlush(&record)) return kNetNoVpu;

@@ -7,6 +7,7 @@
 #include "engine/core/memory.h"
 #include "engine/core/net.h"
 #include "engine/core/planner.h"
+#include "engine/layers/convolution.h"
 #include "engine/writer/weight_choice.h"
 
 namespace nyxe::engine {
@@ -184,6 +185,17 @@ void NetWriter::add_shared_scratch() {
     extension(*net_)->scratch = made;
 }
 
+// The GPU has the same numbers for all convolutions.
+void NetWriter::renumber_borders() {
+    constexpr std::uint32_t kOnGpu[] = {kBorderConstant, kBorderReplicate, kBorderReflect, kBorderSymmetric};
+    for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
+        if (find_layer_class(call)->type != KelN_OpType::Conv3D) return kNetOk;
+        std::uint32_t& border = call.layer<KelN_Conv3DLayer>().border_type;
+        if (border < std::size(kOnGpu)) border = kOnGpu[border];
+        return kNetOk;
+    });
+}
+
 void NetWriter::create_environments() {
     for_all_layers(*net_, [&](const LayerCall& call) -> std::uint32_t {
         if (net_->device->operations->create_environment(*net_->device, *net_, call.offset) != kNetOk)
@@ -259,6 +271,7 @@ Model NetWriter::finish() {
         arrange_weights();
         add_shared_scratch();
     }
+    if (net_->runner_type == kRunnerOpenCl) renumber_borders();
     write_constants();
     create_environments();
     plan_memory();
@@ -275,7 +288,8 @@ Model NetWriter::finish() {
     // What follows the last object is cut off, but for some spare room and the empty range at the end.
     const std::uint32_t ranges = net_->image_size - net_->free_count * std::uint32_t{sizeof(KelN_Range)};
     net_->first_free = net_->at<KelN_Range>(ranges).offset;
-    net_->image_size = net_->first_free + kSpare + std::uint32_t{sizeof(KelN_Range)};
+    const std::uint32_t selections = (net_->middle.count + 1) / 2 * 8;
+    net_->image_size = net_->first_free + kSpare + selections + std::uint32_t{sizeof(KelN_Range)};
     net_->free_count = 1;
     std::memset(&net_->at<std::uint8_t>(net_->first_free), 0, net_->image_size - net_->first_free);
     Model model{{arena_.get(), arena_.get() + net_->image_size}, std::move(weights_)};

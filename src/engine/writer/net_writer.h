@@ -53,6 +53,7 @@ public:
                         std::span<const std::uint32_t> outputs);
     void output(std::uint32_t tensor);
 
+    // Numbers in them are those that the processor reads, also in a net for the GPU.
     template <class Record> Record& parameters(std::uint32_t layer) { return net_->at<Record>(layer); }
     KelN_Tensor& tensor_at(std::uint32_t tensor) { return net_->at<KelN_Tensor>(tensor); }
 
@@ -74,6 +75,7 @@ private:
     void arrange_weights();
     void write_constants();
     void add_shared_scratch();
+    void renumber_borders();
     void create_environments();
     void plan_memory();
     void plan_gpu_workspace();

@@ -10,8 +10,10 @@
 #include "base/parallel.h"
 #include "raw/thumbnail.h"
 #include "registration/align.h"
+#include "registration/corner_motion.h"
 #include "registration/raw_warp.h"
 #include "registration/registration.h"
+#include "registration/valid_rectangle.h"
 #include "registration/warp_bilinear.h"
 
 namespace nyxe {
@@ -41,6 +43,10 @@ std::vector<AlignedExposure> make_thumbnails(const std::vector<_tag_RAWImage>& f
         look.bits = frame.depth;
         look.brightness = std::exp2(frames.back().ev - frame.ev);
         look.colour_matrix = exposures.empty() && tuning.raw_blend != 0 && tuning.demosaic_mode != 0;
+        if (&frame != &frames.back())
+            PRAX_qv::logPrint(PRAX_qv::kDebug, "img id %d scale_gain=%f,black[0]=%d,depth=%d, bayer=%d",
+                              static_cast<int>(exposures.size()), static_cast<double>(look.brightness),
+                              static_cast<int>(frame.black_level[0]), frame.depth, frame.bayer);
         exposures.push_back(make_thumbnails(frame, look));
     }
     return exposures;
@@ -54,14 +60,16 @@ void place(AlignedExposure& exposure, const std::optional<Homography>& motion) {
     if (exposure.homography) get_homo_offset(*exposure.homography, exposure.offset_x, exposure.offset_y);
 }
 
-void place_on_last(std::vector<AlignedExposure>& exposures) {
+void place_on_last(std::vector<AlignedExposure>& exposures, Method method) {
     const cv::Mat& reference = exposures.back().matched;
     std::vector<cv::Mat> darker;
     for (std::size_t i = 0; i + 1 < exposures.size(); ++i) {
         calcHistMatchLut(exposures[i].matched, reference);
         darker.push_back(exposures[i].matched);
     }
-    const std::vector<std::optional<Homography>> motions = Registration(reference).find(darker);
+    const std::vector<std::optional<Homography>> motions =
+        method == Method::kPlain ? CornerMotion(reference, CornerUser::kExposures).find(darker)
+                                 : Registration(reference).find(darker);
     for (std::size_t i = 0; i < darker.size(); ++i) place(exposures[i], motions[i]);
 }
 
@@ -89,7 +97,7 @@ void log_alignment(const std::vector<AlignedExposure>& exposures) {
 } // namespace
 
 std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames,
-                                                            const effect_param& tuning) {
+                                                            const effect_param& tuning, Method motion) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     QV_ASSERT(!frames.empty());
     std::vector<AlignedExposure> exposures = make_thumbnails(frames, tuning);
@@ -98,7 +106,7 @@ std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_t
         }))
         return std::nullopt;
 
-    place_on_last(exposures);
+    place_on_last(exposures, motion);
     for (AlignedExposure& exposure : exposures) {
         exposure.avg_lum = calcImg_Lum(exposure.matched);
         if (&exposure != &exposures.back()) move_thumbnails(exposure);

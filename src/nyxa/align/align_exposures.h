@@ -7,6 +7,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/homography.h"
+#include "base/methods.h"
 #include "base/records.h"
 #include "nyxa/tuning/effect_param.h"
 
@@ -33,9 +34,9 @@ struct AlignedExposure {
 };
 
 // `frames` holds one frame of each exposure, from the darkest to the reference. Nothing when their pictures don't get
-// brighter in that order: they are no bracket, whatever the camera said.
+// brighter in that order: they are no bracket, whatever the camera said. The plain method follows corners.
 std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames,
-                                                            const effect_param& tuning);
+                                                            const effect_param& tuning, Method motion = Method::kBest);
 
 // The colours, moved onto the reference.
 cv::Mat move_colours(const AlignedExposure& exposure);

@@ -5,12 +5,11 @@
 
 #include "base/log.h"
 #include "base/mat.h"
-#include "registration/raw_warp.h"
 
 namespace nyxe {
 
 std::vector<cv::Mat> raw_warp(const std::vector<_tag_RAWImage>& frames, const std::vector<AlignedExposure>& exposures,
-                              std::vector<cv::Mat>& spares) {
+                              std::vector<cv::Mat>& spares, FrameWarp& warp) {
     QV_ASSERT(exposures.size() >= 2);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     if (spares.empty()) spares.emplace_back(frames[0].height, frames[0].width, CV_16UC1);
@@ -20,7 +19,7 @@ std::vector<cv::Mat> raw_warp(const std::vector<_tag_RAWImage>& frames, const st
         const AlignedExposure& exposure = exposures[i];
         if (!exposure.homography || exposure.homography == kIdentity) continue;
         // It takes the spare buffer and leaves its own as the next one.
-        warp_rawimage_by_grid(moved.back(), spares[0], exposure.offset_x, exposure.offset_y);
+        warp(moved.back(), spares[0], exposure.offset_x, exposure.offset_y);
         std::swap(moved.back(), spares[0]);
     }
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);

@@ -107,10 +107,12 @@ void keep_dark_areas(const cv::Mat& exposure, cv::Mat& fused, int bits) {
 
 cv::Mat Laplacianblending(const std::vector<cv::Mat>& images, const std::vector<cv::Mat>& weights,
                           const cv::Mat& face_mask, int gray_bit, float face_strength) {
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     constexpr int kFirstCorrected = 3;
     const CompressionRules rules = {face_mask.empty() ? 108 : 128, 3200, 1, 0.03f};
     const PyramidBlend pyramids(images, weights, gray_bit);
     const auto keep_faces = [&](int level, cv::Mat& fused, const cv::Mat& faces) {
+        PRAX_qv::logPrint(PRAX_qv::kDebug, "level=%d", level);
         face_Keepnormal(pyramids.image(2, level), fused, pyramids.weight(2, level), faces, 1.1, 33,
                         [&](int weight, int mask) {
                             const auto k = static_cast<float>((weight * mask) >> (gray_bit + 1)) +
@@ -118,7 +120,10 @@ cv::Mat Laplacianblending(const std::vector<cv::Mat>& images, const std::vector<
                             return std::min(static_cast<int>(k), 256);
                         });
     };
-    return rebuild(pyramids, static_cast<int>(images.size()), face_mask, gray_bit, kFirstCorrected, rules, keep_faces);
+    const cv::Mat fused =
+        rebuild(pyramids, static_cast<int>(images.size()), face_mask, gray_bit, kFirstCorrected, rules, keep_faces);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    return fused;
 }
 
 cv::Mat Laplacianblending_1(const std::vector<cv::Mat>& images, const std::vector<cv::Mat>& weights,

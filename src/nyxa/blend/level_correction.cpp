@@ -55,11 +55,6 @@ int edge(const cv::Mat& mat, int x, int y) {
            std::abs(mat.at<std::int16_t>(y, x + 1) - mat.at<std::int16_t>(y, x - 1));
 }
 
-// Rises from 0 to 1 around the threshold, so that a region does not appear all at once.
-float exceeds(int value, int threshold) {
-    return std::clamp(2 * (static_cast<float>(value) / static_cast<float>(threshold) - 0.75f), 0.0f, 1.0f);
-}
-
 } // namespace
 
 float axb_adjustFusion(cv::Mat& level, const cv::Mat& faces, int bits, int level_number,
@@ -103,8 +98,8 @@ cv::Mat calc_transition_region(const cv::Mat& weights, const cv::Mat& image, int
     parallel_rows(std::max(image.rows - 2, 0), image.cols, [&](int row) {
         const int y = row + 1;
         for (int x = 1; x < image.cols - 1; ++x)
-            region.at<std::uint8_t>(y, x) = static_cast<std::uint8_t>(255 * exceeds(edge(image, x, y), image_edge) *
-                                                                      exceeds(edge(weights, x, y), weight_edge));
+            if (edge(image, x, y) > image_edge && edge(weights, x, y) > weight_edge)
+                region.at<std::uint8_t>(y, x) = 255;
     });
     return region;
 }

@@ -4,6 +4,8 @@
 
 #include <opencv2/core.hpp>
 
+#include "base/log.h"
+
 namespace nyxe {
 
 struct CompressionRules {
@@ -17,7 +19,7 @@ struct CompressionRules {
 // (CV_8UC1 of the level's size, or empty) marks are raised without being compressed.
 float axb_adjustFusion(cv::Mat& level, const cv::Mat& faces, int bits, int level_number, const CompressionRules& rules);
 
-// Up to 255 where both the image and its weights have an edge, else 0. Both are CV_16SC1 and of one size.
+// 255 where both the image and its weights have an edge, else 0. Both are CV_16SC1 and of one size.
 cv::Mat calc_transition_region(const cv::Mat& weights, const cv::Mat& image, int bits);
 
 // Pulls a face that the blend has darkened back to the brightness of `reference`; `share` gives the reference's share
@@ -25,6 +27,7 @@ cv::Mat calc_transition_region(const cv::Mat& weights, const cv::Mat& image, int
 template <class Share>
 void face_Keepnormal(const cv::Mat& reference, cv::Mat& fused, const cv::Mat& weights, const cv::Mat& faces,
                      double tolerance, int least_mask, Share share) {
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     constexpr int kFace = 33;
     std::int64_t lum_ref = 0;
     std::int64_t lum_dst = 0;
@@ -34,8 +37,9 @@ void face_Keepnormal(const cv::Mat& reference, cv::Mat& fused, const cv::Mat& we
                 lum_ref += reference.at<std::int16_t>(y, x);
                 lum_dst += fused.at<std::int16_t>(y, x);
             }
-    if (static_cast<double>(lum_dst) * tolerance >= static_cast<double>(lum_ref)) return;
-    for (int y = 0; y < fused.rows; ++y)
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "lum_ref=%d,lum_dst=%d", static_cast<int>(lum_ref), static_cast<int>(lum_dst));
+    const bool darkened = static_cast<double>(lum_dst) * tolerance < static_cast<double>(lum_ref);
+    for (int y = 0; darkened && y < fused.rows; ++y)
         for (int x = 0; x < fused.cols; ++x) {
             const int mask = faces.at<std::uint8_t>(y, x);
             if (mask < least_mask) continue;
@@ -43,6 +47,7 @@ void face_Keepnormal(const cv::Mat& reference, cv::Mat& fused, const cv::Mat& we
             auto& value = fused.at<std::int16_t>(y, x);
             value = static_cast<std::int16_t>((k * reference.at<std::int16_t>(y, x) + (256 - k) * value) >> 8);
         }
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "%s out", __func__);
 }
 
 } // namespace nyxe

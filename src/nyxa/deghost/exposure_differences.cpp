@@ -59,22 +59,34 @@ cv::Mat measure_noise(const cv::Mat& difference) {
     return noise;
 }
 
-} // namespace
+// Of one exposure from the reference (CV_8UC1).
+cv::Mat all_differences(const AlignedExposure& exposure, const cv::Mat& reference, cv::Size size) {
+    cv::Mat amount, reduced;
+    cv::convertScaleAbs(masked_difference(exposure, reference), amount);
+    cv::resize(amount, reduced, size, 0, 0, cv::INTER_AREA);
+    return reduced;
+}
 
-cv::Mat compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size) {
+cv::Mat differences_beyond_noise(const AlignedExposure& exposure, const cv::Mat& reference, cv::Size size) {
     // Deviations of the noise. Dark places are also off by some: their noise ends at black.
     constexpr double kCertain = 4;
+    cv::Mat amount, reduced;
+    cv::resize(masked_difference(exposure, reference), reduced, size, 0, 0, cv::INTER_AREA); // noise cancels out
+    cv::convertScaleAbs(reduced, amount);
+    amount.setTo(0, amount < cv::Mat(kCertain * measure_noise(reduced)));
+    return amount;
+}
+
+} // namespace
+
+cv::Mat compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size, Differences wanted) {
     constexpr float kDarkest = -3.5f; // stops; darker exposures are too noisy
+    const auto compare = wanted == Differences::kAll ? all_differences : differences_beyond_noise;
     const cv::Mat& reference = exposures.back().matched;
     cv::Mat largest = cv::Mat::zeros(size, CV_8UC1);
-    for (const AlignedExposure& exposure : exposures) {
-        if (exposure.ev < kDarkest || &exposure == &exposures.back()) continue;
-        cv::Mat amount, reduced;
-        cv::resize(masked_difference(exposure, reference), reduced, size, 0, 0, cv::INTER_AREA); // noise cancels out
-        cv::convertScaleAbs(reduced, amount);
-        amount.setTo(0, amount < cv::Mat(kCertain * measure_noise(reduced)));
-        largest = cv::max(largest, amount);
-    }
+    for (const AlignedExposure& exposure : exposures)
+        if (exposure.ev >= kDarkest && &exposure != &exposures.back())
+            largest = cv::max(largest, compare(exposure, reference, size));
     return largest;
 }
 

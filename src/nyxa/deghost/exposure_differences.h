@@ -1,4 +1,4 @@
-// How the exposures differ from the reference beyond their noise.
+// How the exposures differ from the reference.
 #pragma once
 
 #include <vector>
@@ -9,7 +9,12 @@
 
 namespace nyxe {
 
+enum class Differences {
+    kBeyondNoise, // noise cancels out before the sign does, and what is left of it doesn't count
+    kAll
+};
+
 // The largest difference of any exposure from the reference, the last one, in gray levels: a thumbnail of this size.
-cv::Mat compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size);
+cv::Mat compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size, Differences wanted);
 
 } // namespace nyxe

@@ -7,7 +7,6 @@
 
 #include "base/convert.h"
 #include "base/log.h"
-#include "nyxa/deghost/exposure_differences.h"
 #include "nyxa/deghost/masks.h"
 
 namespace nyxe {
@@ -68,14 +67,27 @@ cv::Mat grow_ghosts(cv::Mat sure, cv::Mat fainter, const cv::Mat& loose) {
     return sure;
 }
 
+int count_edge_differences(const std::vector<AlignedExposure>& exposures, const cv::Mat& bright_ghosts) {
+    constexpr int kEdgeBegin = 9, kEdgeEnd = 127; // of the softened mask
+    constexpr int kDifferent = 16;                // gray levels
+    if (exposures.size() < 2) return 0;
+    cv::Mat soft, difference;
+    cv::boxFilter(bright_ghosts, soft, CV_8U, {9, 9}, {-1, -1}, true, cv::BORDER_REFLECT_101);
+    cv::absdiff(exposures.back().matched, exposures[exposures.size() - 2].matched, difference);
+    const int count = cv::countNonZero((soft >= kEdgeBegin) & (soft <= kEdgeEnd) & (difference >= kDifferent));
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "hl_edge_diff=%d", count);
+    return count;
+}
+
 } // namespace
 
-GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const effect_param& eparam, float gain) {
+GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const effect_param& eparam, float gain,
+                           Differences wanted) {
     QV_ASSERT(!exposures.empty());
     QV_ASSERT(eparam.down_scale == 2 || eparam.down_scale == 4);
     const cv::Size full = exposures.back().matched.size();
     const cv::Size size = full / eparam.down_scale;
-    const cv::Mat differences = compare_exposures(exposures, size);
+    const cv::Mat differences = compare_exposures(exposures, size, wanted);
     cv::Mat reference;
     cv::resize(exposures.back().matched, reference, size, 0, 0, cv::INTER_AREA);
 
@@ -97,6 +109,7 @@ GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const 
     cv::resize(ghosts, masks.ghosts, full, 0, 0, cv::INTER_LINEAR);
     cv::resize(select_bright_regions(ghosts, reference, bright, share), masks.bright_ghosts, full, 0, 0,
                cv::INTER_LINEAR);
+    if (eparam.demosaic_mode != 0) masks.hl_edge_diff = count_edge_differences(exposures, masks.bright_ghosts);
     return masks;
 }
 

@@ -42,15 +42,34 @@ void give_all_to(std::vector<cv::Mat>& weights, std::size_t exposure, const cv::
     for (std::size_t i = 0; i < weights.size(); ++i) weights[i].setTo(i == exposure ? 255 : 0, where);
 }
 
-// Everything that moved comes from the reference, lamps too: one exposure shows each of them once and whole. Where it
-// clips them, the darker exposures are completed by it.
-void settle_ghosts(const GhostMasks& masks, const cv::Mat& portrait, const cv::Mat& brightest,
+// Where the reference is white, and the exposure below it dark: a lamp that the search for ghosts has missed.
+cv::Mat lost_lights(const std::vector<AlignedExposure>& exposures) {
+    constexpr int kDark = 140;
+    const AlignedExposure &reference = exposures.back(), &darker = exposures[exposures.size() - 2];
+    cv::Mat lost = (reference.gray >= kClipped) & (darker.matched < kDark);
+    erode_mask_cross(lost, kRim);
+    dilate_mask_cross(lost, 3 * kRim);
+    return lost;
+}
+
+// What moved comes from one exposure alone, which shows it once and whole: from the reference or, where that is near
+// clipping, from the next darker one. Windows that this one clips, too, come from the one below: half of a sky would be
+// white. People come from the reference wherever they are.
+void settle_ghosts(const std::vector<AlignedExposure>& exposures, const GhostMasks& masks, const cv::Mat& portrait,
                    std::vector<cv::Mat>& weights) {
+    constexpr int kMostBright = 11250; // pixels: more can't all be lamps, whatever the thumbnail's size
+    const int window = static_cast<int>(masks.ghosts.total()) / 256; // pixels, too large for a lamp
     const std::size_t reference = weights.size() - 1;
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", cv::countNonZero(masks.bright_ghosts));
-    give_all_to(weights, reference, masks.ghosts != 0);
-    // So do people, but not burnt out: there the darker exposures still have their colours.
-    if (!portrait.empty()) give_all_to(weights, reference, (portrait >= kSolidPortrait) & unclipped(brightest));
+    const cv::Mat bright = (masks.bright_ghosts != 0) & (masks.ghosts != 0);
+    const int area = cv::countNonZero(bright);
+    if (portrait.empty()) PRAX_qv::logPrint(PRAX_qv::kInfo, "area_hl_ghost:%d", area);
+    give_all_to(weights, reference, (masks.ghosts != 0) | lost_lights(exposures));
+    if (!portrait.empty() || area <= kMostBright) {
+        give_all_to(weights, reference - 1, bright);
+        const cv::Mat clipped = bright & (exposures[reference - 1].brightest >= kClipped);
+        if (reference > 1) give_all_to(weights, reference - 2, overlapping_regions(bright, clipped, window));
+    }
+    if (!portrait.empty()) give_all_to(weights, reference, portrait >= kSolidPortrait);
 }
 
 // Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter.
@@ -79,7 +98,7 @@ std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& expo
         weights.push_back(unclipped(exposure.brightest));
         if (weights.size() > 1) soften_rim(exposure.brightest, weights.back());
     }
-    settle_ghosts(masks, portrait, exposures.back().brightest, weights);
+    settle_ghosts(exposures, masks, portrait, weights);
     for (std::size_t i = 1; i < weights.size(); ++i) {
         weights[i].convertTo(weights[i], CV_8U, 0.5, 0.01); // 255 becomes 128
         cv::boxFilter(weights[i], weights[i], CV_8U, {9, 9});

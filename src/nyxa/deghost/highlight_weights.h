@@ -13,7 +13,7 @@ namespace nyxe {
 
 // One 8-bit map an exposure: 0..128, 128 = full weight against the next darker one. The map of the darkest exposure is
 // 0 or 255. `reference_greens` is downsample4_G of the reference; the person under `portrait`, which may be empty,
-// comes from the reference wherever that is not clipped.
+// comes from the reference.
 std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& exposures, const cv::Mat& reference_greens,
                                         const GhostMasks& masks, const cv::Mat& portrait);
 

@@ -1,6 +1,7 @@
-// How much each real exposure counts at a pixel: most where it is well exposed and shows what the reference shows.
+// How much each exposure counts at a pixel: most where it is well exposed and shows what the reference shows.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <vector>
 
@@ -8,15 +9,17 @@
 
 namespace nyxe {
 
-constexpr std::size_t kReference = 2; // its place among the exposures
+constexpr std::size_t kFusedExposures = 4;
+constexpr std::size_t kReference = 2; // its place among them
 
-// The masks are CV_8UC1 with soft edges, of any size.
 struct FusionSettings {
-    cv::Mat ghosts;           // where the darker exposures show something else: those lights come from the reference
-    cv::Mat people = {};      // may be empty
-    bool keep_people = false; // as the reference shows them
-    bool high_gain = false;   // the darkest exposure is too noisy for all but the lights
-    int centre = 0;           // 8-bit brightness from which on pixels take the full compression of the blend
+    // CV_8UC1 with soft edges, of the exposures' size: where the two darker exposures show something else than the
+    // reference, and the bright things among it, which come from the second exposure.
+    cv::Mat base_ghost, hl_ghost;
+    cv::Mat people = {};                                                // likewise, of any size; may be empty
+    bool use_portrait = false;                                          // people come from the reference
+    std::array<int, kFusedExposures> mid_values = {160, 154, 148, 128}; // the 8-bit luma that suits each exposure best
+    int centre = 0; // 8-bit brightness from which on pixels take the full compression of the blend
 };
 
 // `lumas` are those of the darkest exposure, of one in the middle, of the reference and of one that is brighter yet:

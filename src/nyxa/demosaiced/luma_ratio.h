@@ -27,7 +27,4 @@ LumaRatio bayerCvtYRatio(const cv::Mat& frame, int bayer);
 // `frame` is 16-bit, of their size.
 void YRatioCvtBayer(const LumaRatio& planes, cv::Mat& frame);
 
-// The luma of the same scene with so much more light, or less.
-cv::Mat expose_luma(const cv::Mat& luma, float gain);
-
 } // namespace nyxe

@@ -8,7 +8,7 @@
 
 namespace nyxe {
 
-// `exposures` as for calc_fusion_mask; they are used up. Those that tell nothing new about colours need no ratios.
+// `exposures` as for calc_fusion_mask; they are used up.
 LumaRatio RawHDRFusion_1(std::vector<LumaRatio>& exposures, const FusionSettings& settings);
 
 } // namespace nyxe

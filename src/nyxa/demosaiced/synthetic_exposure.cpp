@@ -21,23 +21,28 @@ Cdf getImhist(const cv::Mat& thumbnail) {
     return cdf;
 }
 
+float asked_by_scene(const Cdf& cdf) {
+    const float dark = 2 * (cdf[64] - 0.5f * (cdf[180] - cdf[64]));
+    return dark < -0.1f ? 0.7f : std::min(dark, 0.5f) + 0.8f;
+}
+
 } // namespace
 
 float choose_scale_ev(const cv::Mat& thumbnail, float total_gain, std::uint32_t lux_index, bool faces,
-                      const effect_param& tuning) {
+                      int bright_ness) {
+    constexpr DarkLimits kLimits;
+    constexpr float kBlackScene = 0.1f, kDimScene = 0.5f; // stops
     const Cdf cdf = getImhist(thumbnail);
-    const float dark = 2 * (cdf[64] - 0.5f * (cdf[180] - cdf[64]));
-    const float stops = 0.8f + (faces ? cdf[255] - cdf[192] : std::clamp(dark, -0.1f, 0.5f));
-    float scale_ev = std::max(stops + static_cast<float>(2 * tuning.bright_ness) / 100 - total_gain / 1200, 0.0f);
-
-    constexpr float kBlackScene = 0.1f, kDimScene = 0.5f; // stops, at most
     const auto level = std::find_if(cdf.begin(), cdf.end(), [](float share) { return share >= 0.9f; });
     const int dark_range = static_cast<int>(level - cdf.begin());
-    const Darkness darkness = judge_darkness(dark_range, total_gain, lux_index, tuning.dark_limits);
-    scale_ev -= darkness.dim * std::max(scale_ev - kDimScene, 0.0f);
-    scale_ev -= darkness.black * std::max(scale_ev - kBlackScene, 0.0f);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "dark_range=%d", dark_range);
+
+    const float asked = faces ? cdf[255] - cdf[192] + 0.8f : asked_by_scene(cdf);
+    float scale_ev = std::max(asked + static_cast<float>(2 * bright_ness) / 100 - total_gain / 1200, 0.0f);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "ev+ scale_ev=%f", scale_ev);
+    if (dark_range <= kLimits.black_range && total_gain > kLimits.black_gain) scale_ev = kBlackScene;
+    if (dark_range <= kLimits.dim_range && lux_index >= kLimits.lux_index && total_gain > kLimits.dim_gain)
+        scale_ev = std::min(scale_ev, kDimScene);
     return scale_ev;
 }
 

@@ -11,12 +11,15 @@ struct Exposure {
     int bits;
 };
 
-// Takes over the brighter exposure, which has less noise, by its weights (CV_8UC1 at thumbnail size, 128 = all of it),
-// but never where it clips: there the darker one has to show the same (complete_lights). `mixed` has the frames' size,
-// CV_16UC1 or CV_32SC1, and may be one of them.
-void blend_exposures(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed);
+// Takes over the brighter exposure, which has less noise, but not where it clips: there the darker one has to show the
+// same (complete_lights). `mixed` has the frames' size, CV_16UC1 or CV_32SC1, and may be one of them.
+void blend_exposures(const Exposure& darker, const Exposure& brighter, cv::Mat& mixed);
 
-// Whether a blend takes anything from a darker exposure, whatever the weights. What is well below clipping is right.
+// The plain way: weights of the brighter exposure alone decide, clipped or not (CV_8UC1 at thumbnail size, 128 = all of
+// it).
+void blend_by_weights(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed);
+
+// Whether a blend takes anything from a darker exposure. What is well below clipping is right.
 bool darker_can_show(const cv::Mat& brighter, int bits);
 
 // What it comes to when it does not. `mixed` is CV_32SC1.

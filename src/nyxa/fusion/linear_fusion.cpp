@@ -10,6 +10,7 @@
 #include "nyxa/deghost/masks.h"
 #include "nyxa/fusion/complete_lights.h"
 #include "nyxa/fusion/exposure_blend.h"
+#include "nyxa/tone/scale_map.h"
 #include "nyxa/tone/single_bayer_hdr.h"
 #include "nyxa/tone/single_raw_hdr.h"
 #include "raw/raw_scale.h"
@@ -49,26 +50,24 @@ float expected_noise(float stops, float gain) {
 
 // Mixes two exposures, of which the darker one has so much noise.
 void fuse_pair(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, float noise, int bayer,
-               cv::Mat& mixed) {
+               Method method, cv::Mat& mixed) {
+    if (method == Method::kPlain) return blend_by_weights(darker, brighter, weights, mixed);
     complete_lights(darker, brighter, noise, bayer);
-    blend_exposures(darker, brighter, weights, mixed);
+    blend_exposures(darker, brighter, mixed);
 }
 
-// How bright everything becomes. `range` is how far the darkest exposure, whose white is that of `fused`, lies below
-// the reference, in stops.
-ToneMap find_tone(const AlignedBracket& bracket, const _tag_RAWImage& merged, float range, const effect_param& tuning,
-                  const cv::Mat& fused) {
-    const ToneChoice tone = choose_tone(light_of_scene(bracket, merged), tuning);
-    return Single_Raw_HDR(
-        fused, merged.bayer, bracket.people.mask,
-        {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight, tone.face_gamma});
+// How bright everything becomes. `range` is how far the darkest exposure, whose white is that of the fused frame, lies
+// below the reference, in stops.
+ToneSettings find_tone(const AlignedBracket& bracket, const _tag_RAWImage& merged, float range,
+                       const effect_param& tuning, Method method) {
+    const ToneChoice tone = choose_tone(light_of_scene(bracket, merged), tuning, method);
+    return {tone.hdr_bit_offset + range, tone.tone_length, tone.tone_contrast, tuning.curve_highlight, tone.face_gamma};
 }
 
-// Puts the merged frame alone into `fused`, on the same scale.
-void take_merged_alone(const Exposure& merged, ToneMap& tone, cv::Mat& fused) {
-    take_brighter_alone(merged, fused);
-    // Nothing gets darker than in the frame itself, or what is clipped would be gray.
-    tone.least_gain = std::exp2(static_cast<float>(kFusedBits - merged.bits)) / merged.gain;
+// The merged frame may take the place of the fused one, on the same scale. Then nothing gets darker than in the frame
+// itself, or what is clipped would be gray.
+float least_gain(const Exposure& merged) {
+    return std::exp2(static_cast<float>(kFusedBits - merged.bits)) / merged.gain;
 }
 
 // `strength` is that at gain 1.
@@ -107,20 +106,11 @@ void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& 
     scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits(depth));
 }
 
-void complete_darker(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
-                     const _tag_RAWImage& reference) {
-    const cv::Mat samples = as_mat(reference);
-    for (std::size_t i = 0; i < darker.size(); ++i) {
-        const float stops = bracket.reference().ev - bracket.exposures[i].ev;
-        complete_lights({darker[i], std::exp2(stops), reference.depth}, {samples, 1, reference.depth},
-                        expected_noise(stops, reference.totalGain), reference.bayer);
-    }
-}
-
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
-                                  const _tag_RAWImage& reference, const effect_param& tuning) {
+                                  const _tag_RAWImage& reference, const effect_param& tuning, Method method) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
-    const std::vector<cv::Mat> weights = exposure_weights(bracket, reference, tuning);
+    std::vector<cv::Mat> weights(bracket.exposures.size());
+    if (method == Method::kPlain) weights = exposure_weights(bracket, reference, tuning);
     DarkerExposures result = {darker.back(), weights.back()};
     if (darkest_used(bracket, tuning) != 0) {
         PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");
@@ -131,7 +121,7 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     const float stops = bracket.exposures[1].ev - bracket.exposures[0].ev;
     fuse_pair({darker[0], 1, kPreFusedBits},
               {darker[1], to_15_bits(reference.depth) * std::exp2(-stops), reference.depth}, weights[1],
-              expected_noise(stops, reference.totalGain), reference.bayer, result.samples);
+              expected_noise(stops, reference.totalGain), reference.bayer, method, result.samples);
     return result;
 }
 
@@ -141,8 +131,8 @@ bool stands_still(const AlignedBracket& bracket, const effect_param& tuning) {
 }
 
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
-                                    const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& fused,
-                                    cv::Mat& output) {
+                                    const _tag_RAWImage& merged, const effect_param& tuning, const Methods& methods,
+                                    cv::Mat& fused, cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     const FusionResult result = judge_scene(bracket, tuning);
     const float range = bracket.reference().ev - bracket.exposures[darkest_used(bracket, tuning)].ev;
@@ -156,22 +146,34 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     } else {
         const float stops = bracket.reference().ev - bracket.below_reference().ev;
         fuse_pair({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits}, bright, darker.weights,
-                  expected_noise(stops, merged.totalGain), merged.bayer, fused);
+                  expected_noise(stops, merged.totalGain), merged.bayer, methods.fusion, fused);
     }
-    ToneMap tone = find_tone(bracket, merged, range, tuning, fused);
-    if (result == FusionResult::kNotFused && !darker_in_place(bracket)) take_merged_alone(bright, tone, fused);
+    const bool plain = methods.tone == Method::kPlain;
+    const bool alone = result == FusionResult::kNotFused && (plain || !darker_in_place(bracket));
+    const ToneSettings settings = find_tone(bracket, merged, range, tuning, methods.tone);
+    if (plain) {
+        if (alone) take_brighter_alone(bright, fused);
+        const cv::Mat scale = find_scale_map(fused, merged.bayer, bracket.people.mask, settings);
+        apply_scale_map(fused, scale, alone ? least_gain(bright) : 1, output, merged.depth);
+        return result;
+    }
+    ToneMap tone = Single_Raw_HDR(fused, merged.bayer, bracket.people.mask, settings);
+    if (alone) {
+        take_brighter_alone(bright, fused);
+        tone.least_gain = least_gain(bright);
+    }
     apply_tone_map(fused, merged.bayer, tone, output, merged.depth);
     return result;
 }
 
 void brighten_alone(const AlignedBracket& bracket, const _tag_RAWImage& merged, const effect_param& tuning,
-                    cv::Mat& output) {
+                    Method method, cv::Mat& output) {
     // The less light, the more the shadows are lifted, in stops.
     const float range = std::clamp((static_cast<float>(merged.luxIndex) - 350) / 250 + 0.02f, 0.02f, 1.0f);
     const float face_strength = tuning.portrait_mode != 0 ? bracket.people.light.bright_share : 0;
     PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit =%f", range);
     as_mat(merged).copyTo(output);
-    Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, range, face_strength);
+    Single_Bayer_HDR(output, merged.bayer, merged.depth, bracket.people.mask, range, face_strength, method);
 }
 
 } // namespace nyxe

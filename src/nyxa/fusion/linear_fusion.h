@@ -7,6 +7,7 @@
 
 #include <opencv2/core.hpp>
 
+#include "base/methods.h"
 #include "base/records.h"
 #include "nyxa/deghost/aligned_bracket.h"
 #include "nyxa/fusion/exposure_blend.h"
@@ -17,7 +18,7 @@ namespace nyxe {
 // The exposures below the reference as one frame, and how it meets the reference.
 struct DarkerExposures {
     cv::Mat samples; // CV_16UC1, 15 bits; white is that of the darkest one that is of use
-    cv::Mat weights; // of the reference against them: 0..128, thumbnail size
+    cv::Mat weights; // of the reference against them, for a plain blend: 0..128, thumbnail size
 };
 
 // Takes the noise of the darkest exposure, which no denoiser has seen. That comes before it is moved: what lies between
@@ -32,12 +33,10 @@ void calm_merged(const _tag_RAWImage& merged);
 void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, int depth,
                      const effect_param& tuning);
 
-// Completes the lights of each frame in `darker` from what the reference shows: for a fusion of all exposures at once.
-void complete_darker(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker, const _tag_RAWImage& reference);
-
 // `reference` is its own frame.
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
-                                  const _tag_RAWImage& reference, const effect_param& tuning);
+                                  const _tag_RAWImage& reference, const effect_param& tuning,
+                                  Method method = Method::kBest);
 
 // The darkest exposure that is of use.
 std::size_t darkest_used(const AlignedBracket& bracket, const effect_param& tuning);
@@ -59,11 +58,11 @@ enum class FusionResult {
 // much has moved, the picture is equally bright. `darker` may be empty where none of them can show; its samples are
 // used up. `fused` is memory to work in: a 32-bit matrix of that size, which is made when it isn't there.
 FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerExposures& darker,
-                                    const _tag_RAWImage& merged, const effect_param& tuning, cv::Mat& fused,
-                                    cv::Mat& output);
+                                    const _tag_RAWImage& merged, const effect_param& tuning, const Methods& methods,
+                                    cv::Mat& fused, cv::Mat& output);
 
 // For scenes that want a single exposure: brightens the merged reference into `output`.
 void brighten_alone(const AlignedBracket& bracket, const _tag_RAWImage& merged, const effect_param& tuning,
-                    cv::Mat& output);
+                    Method method, cv::Mat& output);
 
 } // namespace nyxe

@@ -44,6 +44,7 @@ const char* name_of(MergeMode mode) {
 int multi_frames_denoise(MergeJob& job, MergeMode mode) {
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "multi_frames_denoise in, mf_mode=%d", static_cast<int>(mode));
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "cameramode %d in, mf_flags: %d", job.param.cameramode, static_cast<int>(mode));
     const _tag_RAWImage& merged = job.frames[0];
     job.digital_gain = merged.ispGain * std::max(merged.adrc_gain, 1.0f);
     const int result = launch(job, mode);
@@ -56,8 +57,10 @@ float gain_for_denoiser(const _tag_RAWImage& merged) {
     constexpr float kLargest = 1024;
     const float total_gain = merged.sensorGain * merged.ispGain * merged.adrc_gain;
     const bool b_dgain_clip = total_gain > kLargest;
-    PRAX_qv::logPrint(PRAX_qv::kDebug, "b_dgain_clip: %d, total gain: %f\n", b_dgain_clip, total_gain);
-    return b_dgain_clip ? kLargest / total_gain : 1;
+    const float taken = b_dgain_clip ? kLargest / total_gain : 1;
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "b_dgain_clip: %d, mf_dgain: %f, ex_dgain: %f\n", b_dgain_clip,
+                      merged.ispGain * merged.adrc_gain * taken, 1 / taken);
+    return taken;
 }
 
 } // namespace nyxe

@@ -15,7 +15,8 @@ int run_raw_mf(MergeJob& job) {
     for (_tag_RAWImage& frame : frames) frame.ispGain = job.digital_gain;
     PRAX_qv::logPrint(PRAX_qv::kInfo, "csvar:%.6f", static_cast<double>(job.tuning.csvar));
     MF_Impl merge(frames, job.count, job.gain_map,
-                  {job.tuning.csvar, frames[0].luxIndex > kDark ? 64 : 32, [&job] { return job.cancelled(); }});
+                  {job.tuning.csvar, frames[0].luxIndex > kDark ? 64 : 32, [&job] { return job.cancelled(); },
+                   job.param.methods.merge});
     const int result = merge.run();
     if (result != KEL_NYXE_OK) return result;
     copy_plane(job.frames[0].view(), job.output());

@@ -5,12 +5,14 @@
 
 namespace nyxe {
 
-void param_log(const std::vector<_tag_RAWImage>& frames, const DSKMG_Param& param, const OvlxImage& output) {
+void param_log(const void* memory_manager, const Engine* engine, const std::vector<_tag_RAWImage>& frames,
+               const DSKMG_Param& param, const OvlxImage& output) {
     constexpr const char* kBayerNames[] = {"ZBP_RGGB", "ZBP_GRBG", "ZBP_GBRG", "ZBP_BGGR"};
     const auto log = [](const char* format, auto... values) { PRAX_qv::logPrint(PRAX_qv::kInfo, format, values...); };
     const int count = static_cast<int>(frames.size());
     log("function %s in", __func__);
     log("input size=%d,fnum=%d", count, count);
+    log("work_buffer=%p,handle=%p", memory_manager, static_cast<const void*>(engine));
     const _tag_KEL_LenshadingTable& grid = param.lensShading;
     const faceInfo& faces = param.faceInfo;
     log("log_level=%d,faceNum=%d,enable_lsc=%d", static_cast<int>(param.loglevel), faces.face_cnt,

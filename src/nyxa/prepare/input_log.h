@@ -7,6 +7,9 @@
 
 namespace nyxe {
 
-void param_log(const std::vector<_tag_RAWImage>& frames, const DSKMG_Param& param, const OvlxImage& output);
+struct Engine;
+
+void param_log(const void* memory_manager, const Engine* engine, const std::vector<_tag_RAWImage>& frames,
+               const DSKMG_Param& param, const OvlxImage& output);
 
 } // namespace nyxe

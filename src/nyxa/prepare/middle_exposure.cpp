@@ -7,7 +7,6 @@
 #include "base/log.h"
 #include "base/parallel.h"
 #include "nyxa/merge/merge.h"
-#include "raw/frame_selection.h"
 #include "raw/raw_scale.h"
 #include "raw/thumbnail.h"
 
@@ -45,8 +44,8 @@ void brighten(const _tag_RAWImage& from, const _tag_RAWImage& to, float ratio) {
 } // namespace
 
 bool merge_middle_exposure(std::vector<_tag_RAWImage>& middle, const _tag_RAWImage& burst_first,
-                           const _tag_RAWImage& burst_last, DSKMG_Param& param) {
-    const int alike = select_frames_in(middle, std::min(static_cast<int>(middle.size()), kCandidates), param);
+                           const _tag_RAWImage& burst_last, DSKMG_Param& param, FrameChoice choice) {
+    const int alike = select_frames_in(middle, std::min(static_cast<int>(middle.size()), kCandidates), param, choice);
     const _tag_RAWImage& leader = middle.front();
     if (const int result = lumfa_merge_frames(middle, alike, true, param); result != KEL_NYXE_OK)
         PRAX_qv::logPrint(PRAX_qv::kWarning, "the middle exposure stays a single frame, error code=%d", result);

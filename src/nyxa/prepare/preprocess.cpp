@@ -68,6 +68,8 @@ void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
 
 // Darkest first. Frames that are no bracket as reported may be one as they are.
 void sort_frames(std::vector<_tag_RAWImage>& frames) {
+    correct_shutters(frames);
+    correct_black_levels(frames);
     std::vector<_tag_RAWImage> captured = frames;
     sort_by_exposure(frames);
     if (can_be_fused(measure_bracket(frames)) || !correct_reports(captured, frames)) return;
@@ -122,6 +124,10 @@ void adjust_blacklevel(std::span<_tag_RAWImage> burst, const CaptureTuning& tuni
         }
 }
 
+FrameChoice frame_choice(const DSKMG_Param& param) {
+    return param.methods.frame_choice == Method::kPlain ? FrameChoice::kByGradients : FrameChoice::kByWaves;
+}
+
 // Moves the leader of the middle exposure to position 1 and lets a brightened copy of it join the burst. Returns
 // whether it did.
 bool arrange_middle_exposure(std::vector<_tag_RAWImage>& frames, const Bracket& bracket, DSKMG_Param& param) {
@@ -131,7 +137,7 @@ bool arrange_middle_exposure(std::vector<_tag_RAWImage>& frames, const Bracket& 
     bool joined = false;
     if (burst - first >= 2) {
         std::vector<_tag_RAWImage> middle(first, burst);
-        joined = merge_middle_exposure(middle, *burst, frames.back(), param);
+        joined = merge_middle_exposure(middle, *burst, frames.back(), param, frame_choice(param));
         std::copy(middle.begin(), middle.end(), first);
     }
     std::rotate(frames.begin() + 1, first, first + 1);
@@ -144,7 +150,7 @@ void choose_reference(std::vector<_tag_RAWImage>& burst, const CaptureTuning& tu
     const int count = static_cast<int>(burst.size());
     const int candidates = std::min(count, tuning.max_mf_frames);
     const int keep = std::min(count, std::max(count - tuning.frame_margin, kLeastKept));
-    select_frames_1(burst, candidates, keep, param.faceInfo);
+    select_frames_1(burst, candidates, keep, param.faceInfo, frame_choice(param));
     logPrint(PRAX_qv::kDebug, "valid_mf_frames=%d", count);
 }
 
@@ -181,6 +187,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     if (set.tuning.ignore_digital_gain != 0)
         for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
     const int step = 1 << (kWorkingBits - frames[0].depth);
+    set.at_work = true;
     bring_to_working_bits(frames);
     const auto burst = frames.end() - bracket.burst;
     share_black_levels({burst, frames.end()});

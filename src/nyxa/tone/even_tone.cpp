@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/fast_log.h"
+#include "base/median.h"
 #include "base/monotone_curve.h"
 #include "base/parallel.h"
 #include "nyxa/blend/exposure_weights.h"
@@ -69,12 +70,19 @@ MonotoneCurve rising_tone(const std::vector<CurvePoint>& brightest, double white
     return MonotoneCurve(points);
 }
 
+// log2 of the luminance that comes out white. A few lamps don't count: else one that passes would darken all the rest.
+double white_of_scene(const cv::Mat& luminance, double range) {
+    constexpr double kLights = 0.03, kAbove = 0.7; // stops
+    std::vector<float> levels;
+    for (int y = 0; y < luminance.rows; ++y)
+        levels.insert(levels.end(), luminance.ptr<float>(y), luminance.ptr<float>(y) + luminance.cols);
+    return std::clamp(std::log2(quantile(levels, 1 - kLights) + 1e-9) + kAbove, -range, 0.0);
+}
+
 } // namespace
 
 cv::Mat even_tone_offsets(const cv::Mat& luminance, const std::array<float, 5>& gains) {
-    // White lies 0.6 of the exposures' range below full light, in stops. Were it where the lights of the scene are,
-    // people in white who pass would change how bright all the rest is.
-    const double white = -0.6 * std::max(std::log2(gains.back()), 0.0f);
+    const double white = white_of_scene(luminance, std::max<double>(std::log2(gains.back()), 0));
     const Ramp ramp = expose_ramp(gains);
     const MonotoneCurve wanted = rising_tone(ramp.brightest, white);
     std::vector<std::int16_t> offset_of;

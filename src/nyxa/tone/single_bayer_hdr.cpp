@@ -18,12 +18,15 @@
 namespace nyxe {
 
 void Single_Bayer_HDR(cv::Mat& frame, int bayer, int bits, const cv::Mat& portrait_mask, float hdr_bit,
-                      float face_strength) {
+                      float face_strength, Method method) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     constexpr int kExposureBits = 12;
     constexpr float kMostGain = 64;
-    cv::Mat scaled(frame.size(), CV_16UC1);
-    scaleRaw(frame, scaled, 15, static_cast<float>(1 << (15 - bits)));
+    cv::Mat scaled = frame;
+    if (method != Method::kPlain) {
+        scaled = cv::Mat(frame.size(), CV_16UC1);
+        scaleRaw(frame, scaled, 15, static_cast<float>(1 << (15 - bits)));
+    }
     const auto [luminance, exposures] = raw_hdrframes_down2(scaled, bayer, hdr_bit);
     const cv::Mat picture = Laplacianblending(exposures, calc_weight_mask(exposures, kExposureBits), portrait_mask,
                                               kExposureBits, face_strength);

@@ -15,30 +15,56 @@ namespace {
 constexpr float kHighGain = 100;
 constexpr float kUsualOffset = 0.5f; // on top of what the scene asks for
 
-// Shares of the reference thumbnail by brightness. Their borders are soft: a wall that fills the picture must not
-// change the tone at once when it gets a little brighter.
+// Shares of the reference thumbnail by brightness.
 struct Brightness {
     float low;      // dark, around 70 and below
     float mid;      // well exposed, up to around 192
     float over;     // close to white, from around 224 on
     int dark_range; // the level that 90 % of the pixels stay at or below
+    float usual;    // level
 };
 
-Brightness measure(const cv::Mat& thumbnail) {
+// The mean of what is neither the darkest quarter nor the brightest things, so that few who pass change it.
+float usual_level(const std::array<int, 256>& count, float total) {
+    constexpr float kFrom = 0.25f, kTo = 0.85f;
+    float sum = 0, below = 0;
+    for (std::size_t i = 0; i < 256; ++i) {
+        const float first = std::clamp(below / total, kFrom, kTo);
+        below += static_cast<float>(count[i]);
+        sum += static_cast<float>(i) * (std::clamp(below / total, kFrom, kTo) - first);
+    }
+    return sum / (kTo - kFrom);
+}
+
+// A level at which one share ends and the next begins, over so many levels to both sides.
+struct Border {
+    float level;
+    float softness;
+};
+
+struct Borders {
+    Border low, mid, over;
+};
+
+// Soft: a wall that fills the picture must not change the tone at once when it gets a little brighter.
+constexpr Borders kSoft = {{92.5f, 50}, {192.5f, 30}, {224.5f, 30}};
+constexpr Borders kSharp = {{70.5f, 0.5f}, {192.5f, 0.5f}, {224.5f, 0.5f}};
+
+Brightness measure(const cv::Mat& thumbnail, const Borders& borders) {
     const std::array<int, 256> count = count_levels(thumbnail);
     const auto total = static_cast<float>(thumbnail.total());
-    const auto share_below = [&](float border, float softness) {
+    const auto share_below = [&](const Border& border) {
         float sum = 0;
         for (std::size_t i = 0; i < 256; ++i)
             sum += static_cast<float>(count[i]) *
-                   std::clamp((border - static_cast<float>(i)) / (2 * softness) + 0.5f, 0.0f, 1.0f);
+                   std::clamp((border.level - static_cast<float>(i)) / (2 * border.softness) + 0.5f, 0.0f, 1.0f);
         return sum / total;
     };
     int dark_range = 0;
     for (int sum = count[0]; static_cast<float>(sum) < 0.9f * total; sum += count[static_cast<std::size_t>(dark_range)])
         ++dark_range;
-    const float low = share_below(92.5f, 50);
-    return {low, share_below(192.5f, 30) - low, 1 - share_below(224.5f, 30), dark_range};
+    const float low = share_below(borders.low);
+    return {low, share_below(borders.mid) - low, 1 - share_below(borders.over), dark_range, usual_level(count, total)};
 }
 
 // Someone who is photographed decides how bright the picture becomes, faces in the distance don't: they are found in
@@ -48,18 +74,33 @@ float weigh_faces(const SceneLight& light) {
     return light.faces ? std::clamp((light.face_size - kFar) / (kClose - kFar), 0.0f, 1.0f) : 0.0f;
 }
 
-// Faces decide as they are. Otherwise the scene has a gentle say only: people in white who pass before it would take
-// several stops from all the rest, as if it were a well-lit one.
+// What the shares of the picture ask for: 1 where all is dark.
+float asked_by_scene(const Brightness& scene, float total_gain) {
+    return scene.low - (total_gain >= kHighGain ? 3.5f : 3.0f) * scene.mid + 2 * scene.over;
+}
+
+float asked_by_face(const Brightness& scene, int face_lum) {
+    return std::clamp(static_cast<float>(90 - face_lum) / 100, -0.4f, 0.3f) + scene.over +
+           (0.8f * scene.low - 1.5f * scene.mid);
+}
+
+// Faces decide as they are. Otherwise the usual level does: a dark scene is opened up, a lit one keeps its contrast.
+// The shares alone would take several stops from a dark scene before which somebody in white passes.
 float base_offset(const Brightness& scene, const SceneLight& light) {
-    constexpr float kSay = 0.1f;
-    const bool high = light.total_gain >= kHighGain;
+    constexpr float kDark = 43, kLit = 72, kLeast = -0.1f;
     const float most = std::max(light.total_gain / -140 + 0.85f, light.total_gain / -600 + 0.7f);
-    const float asked = scene.low - (high ? 3.5f : 3.0f) * scene.mid + 2 * scene.over; // 1 where all is dark
-    const float whole = most + kSay * (asked - 1);
-    const float for_faces = std::clamp(static_cast<float>(90 - light.face_lum) / 100, -0.4f, 0.3f) + scene.over +
-                            (0.8f * scene.low - 1.5f * scene.mid);
-    const float shown = whole + weigh_faces(light) * (for_faces - whole);
-    return std::min(std::max(shown, -0.1f), std::max(most, -kUsualOffset)); // not darker than the reference
+    const float lit = std::clamp(std::log(std::max(scene.usual, 1.0f) / kDark) / std::log(kLit / kDark), 0.0f, 1.0f);
+    const float whole = most + lit * (kLeast - most);
+    const float shown = whole + weigh_faces(light) * (asked_by_face(scene, light.face_lum) - whole);
+    return std::min(std::max(shown, kLeast), std::max(most, -kUsualOffset)); // not darker than the reference
+}
+
+// The shares of the picture decide alone, or any face.
+float plain_base_offset(const Brightness& scene, const SceneLight& light) {
+    const float gain = light.total_gain;
+    const float most = gain < kHighGain ? gain / -140 + 0.85f : gain / -600 + 0.7f;
+    const float asked = light.faces ? asked_by_face(scene, light.face_lum) : asked_by_scene(scene, gain);
+    return std::min(std::max(asked, -0.1f), std::max(most, -kUsualOffset));
 }
 
 int raised_tone_length(const Brightness& scene, const SceneLight& light, const effect_param& tuning) {
@@ -80,6 +121,15 @@ float beyond(float value, float limit) { return std::clamp(4 * (value / limit - 
 float limit_dark_scene(float offset, const Brightness& scene, const SceneLight& light, const DarkLimits& limits) {
     const Darkness dark = judge_darkness(scene.dark_range, light.total_gain, light.lux_index, limits);
     return offset - std::max(dark.black, dark.dim) * std::max(offset, 0.0f);
+}
+
+// Once the scene is beyond the limits, a stop below the reference. Less would leave nothing but black.
+float plain_limit(float offset, const Brightness& scene, const SceneLight& light, const DarkLimits& limits) {
+    constexpr float kDark = -1;
+    const bool black = light.total_gain > limits.black_gain && scene.dark_range <= limits.black_range;
+    const bool dim = light.total_gain > limits.dim_gain && scene.dark_range <= limits.dim_range &&
+                     light.lux_index >= limits.lux_index;
+    return black || dim ? std::min(offset, kDark) : offset;
 }
 
 // Lifts faces that are darker than what is around them, less so in dark scenes.
@@ -122,8 +172,9 @@ Darkness judge_darkness(int dark_range, float total_gain, std::uint32_t lux_inde
     return {black, dim};
 }
 
-ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
-    const Brightness scene = measure(light.thumbnail);
+ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning, Method method) {
+    const bool plain = method == Method::kPlain;
+    const Brightness scene = measure(light.thumbnail, plain ? kSharp : kSoft);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr low=%f,mid=%f,over=%f", scene.low, scene.mid, scene.over);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "dark_range=%d", scene.dark_range);
 
@@ -132,9 +183,11 @@ ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning) {
     ToneChoice choice;
     choice.tone_length = raised_tone_length(scene, light, tuning) + std::min(static_cast<int>(drc * 5), 10);
     choice.tone_contrast = tuning.tone_contrast + std::min(static_cast<int>(drc * 8), 15);
-    choice.hdr_bit_offset = base_offset(scene, light) + kUsualOffset +
-                            static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
-    choice.hdr_bit_offset = limit_dark_scene(choice.hdr_bit_offset, scene, light, tuning.dark_limits);
+    const float base = plain ? plain_base_offset(scene, light) : base_offset(scene, light);
+    choice.hdr_bit_offset =
+        base + kUsualOffset + static_cast<float>(2 * tuning.bright_ness) / 100 + std::min(drc * 0.25f, 0.5f);
+    choice.hdr_bit_offset =
+        (plain ? plain_limit : limit_dark_scene)(choice.hdr_bit_offset, scene, light, tuning.dark_limits);
     choice.face_gamma = choose_face_gamma(light, scene, tuning);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "face_gamma=%f", choice.face_gamma);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "hdr_bit_offset=%f,eparam.tone_length=%d", choice.hdr_bit_offset,

@@ -6,6 +6,7 @@
 
 #include <opencv2/core.hpp>
 
+#include "base/methods.h"
 #include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
@@ -41,6 +42,8 @@ struct Darkness {
 // 90 % of the reference thumbnail are at level `dark_range` or below.
 Darkness judge_darkness(int dark_range, float total_gain, std::uint32_t lux_index, const DarkLimits& limits);
 
-ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning);
+// The plain way follows the shares of dark, middle and white pixels: lit scenes keep their contrast, but people in
+// bright clothes who pass darken all the rest.
+ToneChoice choose_tone(const SceneLight& light, const effect_param& tuning, Method method = Method::kBest);
 
 } // namespace nyxe

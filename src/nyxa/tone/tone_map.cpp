@@ -76,17 +76,14 @@ struct Gain {
     // What full light becomes before its colours bend.
     float white(float offset, float pale) const { return fast_exp2(pale * fast_log2(from_stops(offset))); }
 
-    // The strongest lights get pale, as they do for the eye and on film, and deep colours before: red, blue and orange
-    // signs would otherwise be no brighter than painted walls. Skin and lit rooms keep their colour.
+    // Lamps get white, as they do for the eye and on film. Signs, lit windows and skin, whose colours are deeper, keep
+    // theirs.
     float pale(const Cell& cell, float luminance) const {
-        constexpr float kStrong = 8, kDeep = 0.4f, kFaint = 0.7f;
-        constexpr float kMostDeep = 0.8f; // tail lights stay red
+        constexpr float kStrong = 8, kDeep = 0.35f, kFaint = 0.5f;
         const float g = (cell.g_on_red + cell.g_on_blue) / 2;
-        const float brightest = std::max(std::max(cell.r, g), std::max(cell.b, kBlack));
-        const float seen = 0.21f * cell.r + 0.72f * g + 0.07f * cell.b;
-        const float deep = std::min((kFaint - seen / brightest) / (kFaint - kDeep), kMostDeep);
-        const float strong = luminance * most / kStrong - 1;
-        return std::clamp(std::max(deep, strong), 0.0f, 1.0f);
+        const float least = std::min(std::min(cell.r, cell.b), g), brightest = std::max(std::max(cell.r, cell.b), g);
+        const float faint = (least / std::max(brightest, kBlack) - kDeep) / (kFaint - kDeep);
+        return std::clamp(luminance * most / kStrong - 1, 0.0f, 1.0f) * std::clamp(faint, 0.0f, 1.0f);
     }
 
     float from_stops(float stops) const { return std::min(fast_exp2(std::clamp(stops, 0.0f, 16.0f)), most); }

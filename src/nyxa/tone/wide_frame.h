@@ -15,15 +15,20 @@ namespace nyxe {
 struct Cell {
     float r, g_on_red, g_on_blue, b;
 
-    // Of the colours as the eye sees them, 0..1. It leans toward the brightest channel, which clips first. Gray counts
-    // as what it is, and no colour as more than its brightest sample: lights of that colour would come out darker.
-    float luminance() const {
+    // Of the colours as the eye sees them, 0..1. Gray counts as what it is, and no colour as more than its brightest
+    // sample: lights of that colour would come out darker.
+    float luminance() const { return std::min(seen(1.2793f), std::max(std::max(r, (g_on_red + g_on_blue) / 2), b)); }
+
+    // The plain way: blue has more than its share, so that gray counts as an eighth brighter.
+    float plain_luminance() const { return std::min(seen(1.4795f), 1.0f); }
+
+    // It leans toward the brightest channel, which clips first.
+    float seen(float blue_by_blue) const {
         const float g = (g_on_red + g_on_blue) / 2;
         const float seen_r = std::clamp(1.6328f * r - 0.6172f * g - 0.0156f * b, 0.0f, 1.0f);
         const float seen_g = std::clamp(-0.1719f * r + 1.3828f * g - 0.2109f * b, 0.0f, 1.0f);
-        const float seen_b = std::clamp(0.1250f * r - 0.4043f * g + 1.2793f * b, 0.0f, 1.0f);
-        const float seen = (7 * std::max(std::max(seen_r, seen_g), seen_b) + 3 * (seen_r + seen_g + seen_b)) / 16;
-        return std::min(seen, std::max(std::max(r, g), b));
+        const float seen_b = std::clamp(0.1250f * r - 0.4043f * g + blue_by_blue * b, 0.0f, 1.0f);
+        return (7 * std::max(std::max(seen_r, seen_g), seen_b) + 3 * (seen_r + seen_g + seen_b)) / 16;
     }
 
     // How much two greens differ, as a share of their sum, to the fourth power: little for noise, near 1 where an edge

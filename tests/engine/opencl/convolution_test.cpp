@@ -187,9 +187,15 @@ std::vector<Case> solids() {
     all.back().name = "winograd3d_4x4_3x3"; // other writers ask for it
     all.back().layer.by(453);
     const char* borders[] = {"padding3d_constant", "padding3d_replicate", "padding3d_reflect", "padding3d_symmetric"};
+    constexpr std::uint32_t kInImages[] = {0, 3, 1, 2};
     for (std::uint32_t border = 0; border < 4; ++border) {
         all.push_back(solid("conv3d_k3x3x3_s1x1x1_d1x1x1", 2, border, 0.5f));
         all.back().name = borders[border];
+        all.back().layer.written([=](Model model) {
+            KelN_Net& net = header(model);
+            EXPECT_EQ(net.at<KelN_Conv3DLayer>(net.element(net.middle, 0)).border_type, kInImages[border]);
+            return model;
+        });
     }
     return all;
 }

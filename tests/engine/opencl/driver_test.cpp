@@ -271,6 +271,30 @@ TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
     EXPECT_EQ(multiplied(6), kNetOk);
     EXPECT_EQ(multiplied(5), kNetInvalid);
 
+    // No kernel pools by windows of three dimensions, and the net says so before it runs.
+    NetWriter writer(kRunnerOpenCl);
+    const std::uint32_t solid = writer.input({{1, 1, 4, 4, 4}, kF32, kPlanar5D});
+    const std::uint32_t pooled = writer.tensor({.layout = kPlanar5D});
+    const std::uint32_t pooling = writer.layer(KelN_OpType::Pooling3D, {&solid, 1}, {&pooled, 1});
+    auto& windows = writer.parameters<KelN_Pooling3DLayer>(pooling);
+    for (std::uint32_t* size = &windows.kernel_d; size <= &windows.stride_w; ++size) *size = 2;
+    windows.global = 1;
+    writer.output(pooled);
+    Model model = writer.finish();
+    EXPECT_EQ(LoadedNet(model).create(), kNetOk);
+    header(model).at<KelN_Pooling3DLayer>(pooling).global = 0;
+    EXPECT_EQ(LoadedNet(model).create(), kNetNoRunner);
+
+    NetWriter other(kRunnerOpenCl);
+    const std::uint32_t image = other.input({{1, 1, 4, 4, 1}}), joined = other.tensor(),
+                        three[] = {image, image, image};
+    const std::uint32_t slice = other.layer(KelN_OpType::Concat, three, {&joined, 1});
+    other.output(joined);
+    model = other.finish();
+    header(model).at<KelN_Layer>(slice).class_word = kIdBit | 391; // BilateralSliceApply, as others write it
+    header(model).at<std::uint32_t>(header(model).at<KelN_Layer>(slice).environment) = kIdBit | 393;
+    EXPECT_EQ(LoadedNet(model).create(), kNetNoRunner);
+
     // Two rows share their chroma: the last of an odd number would leave none.
     TensorForm camera;
     camera.layout = kNv21;
@@ -283,7 +307,58 @@ TEST(GpuNets, RefuseWhatKernelsWouldReadOutside) {
     ASSERT_EQ(net.create(), kNetOk);
     const std::uint32_t shape[] = {641, 6700417, 1, 1, 1};
     qubo_set_input_shape5d(net.get(), 0, shape);
-    EXPECT_EQ(KelN_Net_ReshapeIfDirty(*net.get()), kNetTooSmall);
+    EXPECT_EQ(KelN_Net_ReshapeIfDirty(*net.get()), kNetInvalid);
+}
+
+// Where the two processors would find a buffer's elements at different places, there is no right one.
+TEST(GpuNets, ReadBuffersAsTheProcessorDoesOrRefuseThem) {
+    struct Buffer {
+        Shape shape;
+        std::uint32_t layout;
+        std::array<std::uint32_t, 4> steps;
+        std::uint32_t code;
+    };
+    const Buffer buffers[] = {
+        {{1, 2, 3, 5, 1}, kPlanar, {8, 1, 1, 1}, kNetOk},
+        {{2, 2, 3, 5, 1}, kPlanar, {8, 32, 1, 1}, kNetOk},
+        {{2, 2, 3, 5, 1}, kPlanar, {8, 32, 32, 1}, kNetOk},
+        {{1, 2, 3, 5, 1}, kPlanar, {8, 1, 32, 1}, kNetInvalid},
+        {{2, 1, 3, 5, 1}, kPlanar, {1, 1, 16, 1}, kNetOk},
+        {{2, 2, 3, 5, 1}, kPlanar, {1, 1, 16, 1}, kNetInvalid},
+        {{1, 3, 4, 5, 1}, kInterleaved, {4, 1, 1, 64}, kNetOk},
+        {{2, 3, 4, 5, 1}, kInterleaved, {4, 1, 1, 64}, kNetInvalid},
+        {{1, 2, 4, 6, 1}, kNv21, {16, 1, 1, 1}, kNetOk},
+        {{2, 2, 4, 6, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
+        {{1, 2, 5, 6, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
+        {{1, 2, 4, 5, 1}, kNv21, {1, 1, 1, 1}, kNetInvalid},
+    };
+    for (const Buffer& buffer : buffers) {
+        std::vector<std::uint8_t> data(1024), expected, result;
+        for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<std::uint8_t>(i);
+        for (const std::uint32_t runner : {kRunnerCpu, kRunnerOpenCl}) {
+            const bool picture = buffer.layout == kNv21, gpu = runner == kRunnerOpenCl;
+            const std::uint32_t type = picture && !gpu ? kU8 : kF32, layout = picture ? kNv21 : kPlanar;
+            NetWriter writer(runner);
+            const std::uint32_t in = writer.input({buffer.shape, type, layout});
+            const std::uint32_t out = writer.tensor({.type = type, .layout = layout});
+            writer.layer(KelN_OpType::ChannelShuffle, {&in, 1}, {&out, 1});
+            writer.output(out);
+            LoadedNet net(writer.finish());
+            ASSERT_EQ(net.create(), kNetOk);
+            result.assign(data.size(), 0);
+            qubo_set_input_data_type(net.get(), 0, kU8);
+            qubo_set_input_layout(net.get(), 0, buffer.layout);
+            qubo_set_input_shape4d(net.get(), 0, buffer.steps.data());
+            qubo_set_input_data(net.get(), 0, data.data());
+            qubo_set_output_data_type(net.get(), 0, kU8);
+            qubo_set_output_data(net.get(), 0, result.data());
+            EXPECT_EQ(qubo_net_run(net.get(), 0), gpu ? buffer.code : std::uint32_t{kNetOk}) << &buffer - buffers;
+            if (!gpu) expected = result;
+        }
+        if (buffer.code == kNetOk) {
+            EXPECT_EQ(result, expected) << &buffer - buffers;
+        }
+    }
 }
 
 // Work items make several channels at once, also where the layer has fewer left.
@@ -335,8 +410,8 @@ TEST(GpuNets, RunOnTwoThreadsAsTheyDoOneAfterTheOther) {
 }
 
 TEST(GpuNets, KeepToTheRowsOfEveryCallersBuffer) {
-    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 1}, kPlanar, kFlatBuffers);
-    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 2}, kPlanar5D, kDeepBuffers);
+    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 1}, kPlanar, for_gpu(kFlatBuffers));
+    check_caller_buffers(kRunnerOpenCl, {2, 3, 4, 5, 2}, kPlanar5D, for_gpu(kDeepBuffers));
 }
 
 // The way to find the layer that goes wrong.

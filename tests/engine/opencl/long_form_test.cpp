@@ -132,6 +132,21 @@ Case boxes(const char* name, const std::vector<float>& largest) {
     return one;
 }
 
+// The environment says how many groups the channels form.
+Case normalised_groups() {
+    Case one{"instance_norm_of_groups", OneLayer(Op::Op115)};
+    const Floats input({2, 6, 3, 9}, noise);
+    one.layer.input(input).parameters<std::array<std::uint32_t, 21>>()[9] = 1;
+    one.layer.written(long_form({}, {{380 / 4, 2}}));
+    one.expected = [=] { // a group is a plane of three times the height
+        OneLayer planes(Op::InstanceNorm);
+        Floats result = planes.input(Floats({2, 2, 9, 9}, input.data)).run();
+        result.shape = input.shape;
+        return result;
+    };
+    return one;
+}
+
 std::vector<Case> layers() {
     Case shuffle{"shuffle_channel", OneLayer(Op::ChannelShuffle)};
     shuffle.layer.input(Floats({2, 12, 3, 9}, noise));
@@ -155,6 +170,7 @@ std::vector<Case> layers() {
             points_in_groups(6, 6, 6, false),
             shuffle,
             slopes,
+            normalised_groups(),
             pooled("pooling_with_a_border", 0, {{264 / 4, 1}}, 3),
             pooled("pooling_with_a_border_by_pad_mode", 1, {{264 / 4, 1}}, 3),
             pooled("pooling_without_its_border", 0, {}, 0),

@@ -214,8 +214,8 @@ std::vector<Case> normalisations() {
     add("group_norm", Op::Op47, 2, 6, [=](Index i) {
         return normal(&at(kInput, {i.n, i.c / 3 * 3, 0, 0, 0}), 3 * 189, at(kInput, i)) * noise(i.c) + positive(i.c);
     });
-    add("layer_norm_w", Op::Op115, 0, 21, [=](Index i) {
-        return normal(&at(kInput, {i.n, i.c, i.h, 0, 0}), 21, at(kInput, i)) * noise(i.w) + positive(i.w);
+    add("layer_norm_w", Op::Op115, 0, 6, [=](Index i) {
+        return normal(&at(kInput, {i.n, i.c, i.h, 0, 0}), 21, at(kInput, i)) * noise(i.c) + positive(i.c);
     });
     Case modulated = plain("mad_in", Op::Op105);
     const Floats factor({2, 6, 9, 21}, positive);
@@ -237,6 +237,47 @@ std::vector<Case> normalisations() {
 INSTANTIATE_TEST_SUITE_P(Poolings, GpuOperator, ::testing::ValuesIn(poolings()), name_of);
 INSTANTIATE_TEST_SUITE_P(Reductions, GpuOperator, ::testing::ValuesIn(reductions()), name_of);
 INSTANTIATE_TEST_SUITE_P(Normalisations, GpuOperator, ::testing::ValuesIn(normalisations()), name_of);
+
+// Neither processor may hide that a value is no number.
+TEST(GpuStatistics, MaximaKeepWhatIsNoNumber) {
+    Floats input = kInput;
+    for (std::size_t i = 0; i < input.data.size(); i += 97) input.data[i] = std::nanf("");
+    const auto pooling = [&](std::uint32_t kernel, std::uint32_t stride, bool global) {
+        OneLayer layer(Op::Pooling);
+        auto& p = layer.input(input).parameters<KelN_PoolingLayer>();
+        p.method = kMaximum;
+        p.kernel_h = p.kernel_w = kernel;
+        p.stride_h = p.stride_w = stride;
+        p.global = global;
+        return layer;
+    };
+    OneLayer channels(Op::Reduction);
+    channels.input(input).parameters<KelN_ReductionLayer>().operation = KelN_ReductionLayer::kMaximum;
+    channels.parameters<KelN_ReductionLayer>().reduces[1] = 1;
+    OneLayer marked(Op::MaxSelect), place(Op::ArgMax);
+    place.input(input).parameters<KelN_ArgMaxLayer>().axis = KelN_ArgMaxLayer::kChannels;
+    OneLayer layers[] = {pooling(3, 1, false),
+                         pooling(2, 2, false),
+                         pooling(7, 3, false),
+                         pooling(1, 1, true),
+                         channels,
+                         marked.input(input),
+                         place};
+    for (OneLayer& layer : layers) {
+        const auto number = &layer - layers;
+        const Floats expected = layer.run(), result = layer.on(kRunnerOpenCl).run();
+        ASSERT_EQ(result.shape, expected.shape);
+        std::size_t none = 0;
+        for (std::size_t i = 0; i < result.data.size(); ++i) {
+            none += std::isnan(expected.data[i]);
+            ASSERT_EQ(std::isnan(result.data[i]), std::isnan(expected.data[i])) << number << ", element " << i;
+            if (!std::isnan(expected.data[i])) {
+                ASSERT_EQ(result.data[i], expected.data[i]) << number;
+            }
+        }
+        EXPECT_EQ(none > 0, number < 5) << number;
+    }
+}
 
 // A caller who cuts a picture into tiles lets them all have the first one's statistics.
 TEST(GpuStatistics, StayFromOneRunToTheNextWhenTheCallerWants) {

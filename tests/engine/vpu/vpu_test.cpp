@@ -65,15 +65,27 @@ TEST_F(VpuTest, RefusesWhatTheVpuCannotSee) {
     ASSERT_EQ(net.result, kNetOk);
     const SharedMemory input = shared(in.size() * sizeof(float), in.data());
     qubo_set_input_data(net.get(), 0, input.get());
-    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetNotLoaded) << "no output";
+    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetInvalid) << "no output: the VPU's own code";
     qubo_set_output_data(net.get(), 0, out.data());
-    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetNotLoaded) << "an output on the heap";
+    EXPECT_EQ(qubo_net_run(net.get(), 0), kNetInvalid) << "an output on the heap";
 
     EXPECT_EQ(LoadedNet(positive_parts()).create(), kNetNoVpu) << "a net on the heap";
 
     VpuNet wide(positive_parts(9));
     ASSERT_EQ(wide.result, kNetOk);
     EXPECT_EQ(qubo_net_run(wide.get(), 0), kNetNoVpu) << "nine inputs";
+}
+
+TEST_F(VpuTest, SeesWholeBuffersHoweverShortTheNet) {
+    Model model = positive_parts();
+    const std::size_t longer = model.image.size() + 5000;
+    model.image.resize(longer);
+    VpuNet net(model);
+    ASSERT_EQ(net.result, kNetOk);
+    std::vector<std::vector<float>> out{std::vector<float>(wave().size())};
+    net.run(kShape, wave(), out);
+    EXPECT_EQ(net.result, kNetOk);
+    EXPECT_EQ(platform::vpu_image_bytes(), longer);
 }
 
 TEST_F(VpuTest, RunsImagesOfOtherWriters) {

@@ -27,6 +27,13 @@ TEST(LumaRatio, TheGammaTablesRiseAndUndoEachOther) {
     for (std::size_t i = 0; i < there.size(); ++i) EXPECT_NEAR(back[there[i]], i, 2) << i;
 }
 
+// The brightest colour counts most: 7/16 and 3/16 of each.
+TEST(LumaRatio, AGrayFrameIsItsOwnBrightness) {
+    const LumaRatio gray = bayerCvtYRatio(frame_of({8, 8}, 3000), 0);
+    EXPECT_EQ(gray.luma.at<std::int16_t>(4, 4), build_gamma_lut()[3000]);
+    EXPECT_EQ(gray.ratio.at<std::int16_t>(4, 4), 3000 * 16384 / 3001);
+}
+
 TEST(LumaRatio, JoinsWhatItHasSplit) {
     cv::Mat frame(130, 70, CV_16UC1);
     cv::randu(frame, 300, 15000);
@@ -36,14 +43,6 @@ TEST(LumaRatio, JoinsWhatItHasSplit) {
         cv::Mat error;
         cv::absdiff(joined, frame, error);
         EXPECT_EQ(cv::countNonZero(error * 500 > frame + 1000), 0) << bayer;
-    }
-}
-
-TEST(LumaRatio, ExposesAsTheCameraWould) {
-    const LumaRatio planes = bayerCvtYRatio(frame_of({8, 8}, 3000), 0);
-    for (const float gain : {0.25f, 1.0f, 2.0f, 8.0f}) {
-        const int expected = std::min(static_cast<int>(3000 * gain), kWhite);
-        EXPECT_NEAR(join({expose_luma(planes.luma, gain), planes.ratio}).at<std::uint16_t>(4, 4), expected, 5);
     }
 }
 

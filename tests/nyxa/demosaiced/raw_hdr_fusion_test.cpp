@@ -12,7 +12,8 @@ namespace {
 
 constexpr int kWhite = 16383;
 const cv::Size kSize(256, 192);
-const cv::Mat kNothingMoved = cv::Mat::zeros(48, 64, CV_8UC1);
+
+cv::Mat mask_of(int value) { return cv::Mat(kSize, CV_8UC1, cv::Scalar(value)); }
 
 // Exposures of a gray scene (CV_32FC1, 1 = white of the reference), up to four stops below the reference.
 std::vector<LumaRatio> expose(const cv::Mat& scene) {
@@ -38,73 +39,90 @@ TEST(Preference, IsABellThatMayBeFlatOnOneSide) {
     }
 }
 
-TEST(FusionWeights, SumToFullScaleAndKeepWhatMovedFromTheDarkerExposures) {
-    cv::Mat scene(kSize, CV_32FC1, cv::Scalar(0.2));
-    scene.colRange(128, 256).setTo(8);
-    std::vector<cv::Mat> lumas;
-    for (const LumaRatio& exposure : expose(scene)) lumas.push_back(exposure.luma);
-    const auto weigh = [&](int moved, int person, int x) {
-        const std::vector<cv::Mat> weights = calc_fusion_mask(
-            lumas, {cv::Mat(48, 64, CV_8UC1, cv::Scalar(moved)), cv::Mat(48, 64, CV_8UC1, cv::Scalar(person)), true});
-        std::array<int, 4> found;
-        for (std::size_t k = 0; k < found.size(); ++k) found[k] = at(weights[k], x, 96);
-        EXPECT_NEAR(found[0] + found[1] + found[2] + found[3], kWhite, 5);
-        return found;
+TEST(FusionWeights, FollowBrightnessMotionAndPeople) {
+    const double half = std::exp(-0.5); // one width beside the centre
+    struct Case {
+        std::array<int, 4> levels; // 8-bit, of each exposure
+        int ghost, bright_ghost, person;
+        std::array<double, 4> weights;
+        int first_centre = 160;
     };
-    const auto light = weigh(0, 0, 200), dark = weigh(0, 0, 50);
-    EXPECT_GT(light[0] + light[1], kWhite / 2);
-    EXPECT_GT(dark[2] + dark[3], 0.9 * kWhite);
-    const auto moved_light = weigh(255, 0, 200);
-    EXPECT_LT(moved_light[0] + moved_light[1], 5);
-    EXPECT_LT(weigh(0, 255, 200)[0] + weigh(0, 255, 200)[1], 5);
-}
-
-// Five stops of light on one wall: no ring may lie around the lamp that lights it.
-TEST(RawHDRFusion, BrighterAreasComeOutBrighter) {
-    int before = 0;
-    for (float stops = -5; stops <= 4; stops += 0.5f) {
-        std::vector<LumaRatio> exposures = expose(cv::Mat(kSize, CV_32FC1, cv::Scalar(std::exp2(stops))));
-        const std::vector<cv::Mat> lumas = {exposures[0].luma, exposures[1].luma, exposures[2].luma, exposures[3].luma};
-        const std::vector<cv::Mat> weights = calc_fusion_mask(lumas, {kNothingMoved});
-        double blended = 0;
-        for (std::size_t k = 0; k < lumas.size(); ++k)
-            blended += static_cast<double>(at(lumas[k], 128, 96)) * at(weights[k], 128, 96) / kWhite;
-        EXPECT_GT(blended, before - 150) << stops;
-        before = static_cast<int>(blended);
+    const Case cases[] = {
+        {{160, 154, 148, 128}, 0, 0, 0, {1, 1, 1, 1}},
+        {{255, 154, 148, 0}, 0, 0, 0, {1, 1, 1, 1}}, // the outer ones have no rival beyond their centres
+        {{112, 122, 180, 160}, 0, 0, 0, {half, half, half, half}},
+        {{112, 154, 148, 128}, 0, 0, 0, {half, 1, 1, 1}},
+        {{160, 186, 148, 128}, 0, 0, 0, {1, half, 1, 1}},
+        {{160, 154, 116, 128}, 0, 0, 0, {1, 1, half, 1}},
+        {{160, 154, 148, 160}, 0, 0, 0, {1, 1, 1, half}},
+        {{130, 154, 148, 128}, 0, 0, 0, {half, 1, 1, 1}, 178},
+        {{160, 154, 148, 128}, 255, 0, 0, {0, 0, 1, 1}},
+        {{160, 154, 148, 128}, 0, 255, 0, {0, 1, 1, 1}},
+        {{160, 154, 148, 128}, 0, 0, 255, {0, 0, 1, 0}},
+        {{160, 154, 148, 128}, 0, 0, 128, {1, 1, 1, 1}},
+        {{0, 0, 255, 255}, 255, 0, 0, {0, 0, std::exp(-107.0 * 107 / 2048), std::exp(-127.0 * 127 / 2048)}},
+        {{0, 0, 0, 0}, 0, 0, 255, {0, 0, 1, 0}}, // nothing is any good: the reference
+    };
+    for (const Case& expected : cases) {
+        std::vector<cv::Mat> lumas;
+        for (const int level : expected.levels) lumas.emplace_back(kSize, CV_16SC1, cv::Scalar(level * 64));
+        FusionSettings settings = {mask_of(expected.ghost), mask_of(expected.bright_ghost), mask_of(expected.person),
+                                   true};
+        settings.mid_values[0] = expected.first_centre;
+        const std::vector<cv::Mat> weights = calc_fusion_mask(lumas, settings);
+        double sum = 0;
+        for (const double weight : expected.weights) sum += weight;
+        for (std::size_t k = 0; k < weights.size(); ++k)
+            EXPECT_NEAR(at(weights[k], 100, 100), kWhite * expected.weights[k] / sum, 2)
+                << k << " of case " << &expected - cases;
     }
 }
 
-// A lamp stays white whether or not the darker exposures show it in its place, and the wall keeps its brightness.
+// A lamp stays white and single whether or not the darker exposures show it in its place.
 TEST(RawHDRFusion, KeepsLampsWhite) {
-    cv::Mat scene(kSize, CV_32FC1, cv::Scalar(0.1));
+    const cv::Mat wall(kSize, CV_32FC1, cv::Scalar(0.1));
+    cv::Mat scene = wall.clone(), elsewhere = wall.clone();
     scene(cv::Rect(100, 80, 24, 24)).setTo(20);
-    cv::Mat moved = kNothingMoved.clone();
-    moved(cv::Rect(20, 15, 16, 16)).setTo(255);
-    for (const cv::Mat& ghosts : {kNothingMoved, moved}) {
+    elsewhere(cv::Rect(180, 80, 24, 24)).setTo(20);
+    for (const bool moved : {false, true}) {
         std::vector<LumaRatio> exposures = expose(scene);
-        if (cv::countNonZero(ghosts) > 0) exposures[0] = exposures[1] = expose(scene * 0 + 0.1)[1];
-        const LumaRatio fused = RawHDRFusion_1(exposures, {ghosts, {}, false, false, 128});
-        EXPECT_GT(at(fused.luma, 112, 92), 0.97 * kWhite);
-        EXPECT_NEAR(at(fused.ratio, 112, 92), 16384, 200);
-        EXPECT_NEAR(at(fused.luma, 20, 20), at(fused.luma, 230, 170), 0.08 * kWhite);
+        cv::Mat ghosts = mask_of(0);
+        if (moved) {
+            const std::vector<LumaRatio> others = expose(elsewhere);
+            std::copy_n(others.begin(), 2, exposures.begin());
+            ghosts(cv::Rect(80, 60, 144, 64)).setTo(255);
+        }
+        FusionSettings settings = {ghosts, mask_of(0)};
+        settings.centre = 128;
+        const LumaRatio fused = RawHDRFusion_1(exposures, settings);
+        EXPECT_GT(at(fused.luma, 112, 92), 0.97 * kWhite) << moved;
+        EXPECT_NEAR(at(fused.ratio, 112, 92), 16384, 200) << moved;
+        EXPECT_NEAR(at(fused.luma, 192, 92), at(fused.luma, 20, 20), 0.1 * kWhite) << moved;
     }
 }
 
 TEST(SyntheticExposure, OpensShadowsAsFarAsThereIsLight) {
-    // A fifth of the picture is dark, two fifths are in the middle.
-    cv::Mat thumbnail(10, 10, CV_8UC1, cv::Scalar(220));
-    thumbnail.rowRange(0, 2).setTo(40);
-    thumbnail.rowRange(2, 6).setTo(120);
-    effect_param tuning;
-    EXPECT_NEAR(choose_scale_ev(thumbnail, 120, 400, false, tuning), 0.7, 1e-4);
-    EXPECT_NEAR(choose_scale_ev(thumbnail, 120, 400, true, tuning), 1.1, 1e-4);
-    tuning.bright_ness = -50;
-    EXPECT_EQ(choose_scale_ev(thumbnail, 120, 400, false, tuning), 0);
-    tuning.bright_ness = 0;
-    const cv::Mat black(10, 10, CV_8UC1, cv::Scalar(10));
-    EXPECT_NEAR(choose_scale_ev(black, 120, 400, false, tuning), 1.2, 1e-4);
-    EXPECT_NEAR(choose_scale_ev(black, 165, 600, false, tuning), 0.5, 1e-4);
-    EXPECT_NEAR(choose_scale_ev(black, 300, 400, false, tuning), 0.1, 1e-4);
+    struct Case {
+        double dark, middle; // shares of the picture; the rest is bright
+        float gain;
+        std::uint32_t lux;
+        bool faces;
+        int bright_ness;
+        double stops;
+    };
+    for (const Case& expected : {Case{0.2, 0.4, 120, 400, false, 0, 0.7}, Case{0.2, 0.4, 120, 400, true, 0, 1.1},
+                                 Case{0, 0.4, 120, 400, false, 0, 0.6}, // lit well enough
+                                 Case{0.2, 0.4, 120, 400, false, -50, 0}, Case{1, 0, 120, 400, false, 0, 1.2},
+                                 Case{1, 0, 129, 520, false, 0, 0.5}, Case{1, 0, 120, 520, false, 0, 1.2},
+                                 Case{1, 0, 173, 400, false, 0, 0.1}, Case{1, 0, 173, 400, false, -100, 0.1}}) {
+        cv::Mat thumbnail(10, 10, CV_8UC1, cv::Scalar(220));
+        const int dark = static_cast<int>(10 * expected.dark), middle = static_cast<int>(10 * expected.middle);
+        thumbnail.rowRange(dark, dark + middle).setTo(120);
+        thumbnail.rowRange(0, dark).setTo(20);
+        EXPECT_NEAR(choose_scale_ev(thumbnail, expected.gain, expected.lux, expected.faces, expected.bright_ness),
+                    expected.stops, 0.009)
+            << expected.gain << ' ' << expected.lux << ' ' << expected.dark;
+    }
 }
 
 } // namespace nyxe

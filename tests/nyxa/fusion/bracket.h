@@ -69,19 +69,20 @@ public:
         cv::Mat picture(capture_.height, capture_.width, CV_16UC1);
         const DarkerExposures darker = prepare(aligned);
         cv::Mat fused;
-        result = linearfusion_vantoplus(aligned.bracket, darker, merged, tuning_, fused, picture);
+        result = linearfusion_vantoplus(aligned.bracket, darker, merged, tuning_, methods, fused, picture);
         return picture;
     }
 
     DarkerExposures prepare(const Exposures& aligned) const {
         prepare_darkest(aligned.bracket, aligned.darker, reference().depth, tuning_);
-        return pre_linear_fusion(aligned.bracket, aligned.darker, reference(), tuning_);
+        return pre_linear_fusion(aligned.bracket, aligned.darker, reference(), tuning_, methods.fusion);
     }
 
     const _tag_RAWImage& reference() const { return frames_.back(); }
     const effect_param& tuning() const { return tuning_; }
 
     static constexpr int kBits = 14;
+    Methods methods;
     FusionResult result = FusionResult::kNotFused;
 
 private:

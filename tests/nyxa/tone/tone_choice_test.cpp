@@ -86,10 +86,45 @@ TEST(ToneChoice, ABrightMinorityTakesLittleFromTheDark) {
     SceneLight light = {cv::Mat(20, 20, CV_8UC1, cv::Scalar(15))};
     light.total_gain = 16;
     const float dark = choose_tone(light, {}).hdr_bit_offset;
-    light.thumbnail.colRange(0, 6).setTo(150);
-    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.15f);
+    light.thumbnail.colRange(0, 3).setTo(150);
+    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.05f);
+    light.thumbnail.colRange(3, 6).setTo(150); // nearly a third of the picture
+    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.25f);
     light.thumbnail.setTo(150); // a bright scene needs less
     EXPECT_LT(choose_tone(light, {}).hdr_bit_offset, dark - 0.2f);
+}
+
+// Shares of the picture at these levels decide, each border being sharp.
+TEST(ToneChoice, ThePlainOffsetFollowsTheSharesOfThePicture) {
+    struct Case {
+        const char* name;
+        float gain;
+        std::vector<int> levels; // in equal shares
+        int face_lum;            // 0 for none
+        float offset;
+    };
+    const float high = 0.5f + 0.7f - 200 / 600.0f;
+    for (const Case& expected : {Case{"dark", 14, {70}, 0, 1.25f},
+                                 {"dark at high gain", 200, {40}, 0, high},
+                                 {"middle", 14, {71}, 0, 0.4f},
+                                 {"middle, up to its end", 14, {192}, 0, 0.4f},
+                                 {"between middle and white", 14, {224}, 0, 0.5f},
+                                 {"white", 14, {225}, 0, 1.25f},
+                                 {"a quarter middle", 14, {50, 50, 200, 100}, 0, 0.5f - 0.1f},
+                                 {"an eighth middle", 14, {50, 50, 50, 200, 50, 200, 200, 100}, 0, 0.625f},
+                                 {"the same at high gain", 100, {50, 50, 50, 200, 50, 200, 200, 100}, 0, 0.5625f},
+                                 {"a dark face", 14, {50, 200}, 70, 0.5f + 0.2f + 0.4f},
+                                 {"a bright face", 14, {50, 200}, 180, 0.5f},
+                                 {"truly dark", 173, {28}, 0, -1},
+                                 {"not quite", 173, {29}, 0, 0.5f + 0.7f - 173 / 600.0f}}) {
+        SceneLight light = {cv::Mat(8, static_cast<int>(expected.levels.size()), CV_8UC1)};
+        for (int i = 0; i < light.thumbnail.cols; ++i)
+            light.thumbnail.col(i).setTo(expected.levels[static_cast<std::size_t>(i)]);
+        light.total_gain = expected.gain;
+        light.faces = expected.face_lum > 0;
+        light.face_lum = expected.face_lum;
+        EXPECT_NEAR(choose_tone(light, {}, Method::kPlain).hdr_bit_offset, expected.offset, 1e-4) << expected.name;
+    }
 }
 
 } // namespace

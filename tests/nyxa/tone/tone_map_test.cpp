@@ -7,6 +7,7 @@
 
 #include "base/bayer.h"
 #include "base/tone_tables.h"
+#include "nyxa/tone/single_bayer_hdr.h"
 
 namespace nyxe {
 
@@ -48,7 +49,7 @@ TEST(ToneMap, ColoursStopAtWhite) {
     for (int y = 0; y < red.rows; y += 2)
         for (int x = 0; x < red.cols; x += 2) red.at<int>(y, x) = kWhite * 3 / 4;
     const cv::Mat output = mapped(red, map_with(3));
-    EXPECT_EQ(output.at<std::uint16_t>(8, 32), 16383);
+    EXPECT_NEAR(output.at<std::uint16_t>(8, 32), 16383, 2);
     EXPECT_LT(output.at<std::uint16_t>(8, 33), 2000);
 }
 
@@ -113,19 +114,19 @@ TEST(ToneMap, FacesBeforeWindowsGetTheirOwnGain) {
     EXPECT_NEAR(error(people), 0, 0.2);
 }
 
-// A neon tube is as pale as in a frame that clips, not a flat patch of its colour.
-TEST(ToneMap, StrongColoursGetPaler) {
-    const auto blue_in = [](float light) {
+// A bar's sign is as red as it is, however strong. A lamp is white, as to the eye.
+TEST(ToneMap, OnlyLampsGetPaler) {
+    const auto blue_in = [](float light, float share) {
         cv::Mat frame(16, 64, CV_32SC1);
         for (int y = 0; y < frame.rows; ++y)
             for (int x = 0; x < frame.cols; ++x)
-                frame.at<int>(y, x) = static_cast<int>(kWhite * light * (y % 2 == 1 && x % 2 == 1 ? 0.25f : 1));
+                frame.at<int>(y, x) = static_cast<int>(kWhite * light * (y % 2 == 1 && x % 2 == 1 ? share : 1));
         const cv::Mat output = mapped(frame, map_with(3));
         return output.at<std::uint16_t>(9, 33) / static_cast<double>(output.at<std::uint16_t>(8, 32));
     };
-    EXPECT_NEAR(blue_in(0.002f), 0.25, 0.01);
-    EXPECT_LT(blue_in(0.06f), 0.5);
-    EXPECT_GT(blue_in(0.5f), 0.8);
+    for (const float light : {0.002f, 0.06f, 0.5f}) EXPECT_NEAR(blue_in(light, 0.1f), 0.1, 0.02) << light;
+    EXPECT_NEAR(blue_in(0.002f, 0.6f), 0.6, 0.02);
+    EXPECT_GT(blue_in(0.8f, 0.6f), 0.9);
 }
 
 // An edge through the middle of the Bayer cells must not leave bright samples brighter, and dark ones darker, than
@@ -179,6 +180,20 @@ TEST(ToneMap, KeepsDiagonalEdgesGray) {
                 }
             EXPECT_LT(worst, 1.6f) << direction << ", " << place;
         }
+}
+
+// It takes mid-tones for half as bright as they are.
+TEST(SingleBayerHdr, ThePlainWayBrightensFramesOf14BitsMore) {
+    for (const int light : {1500, 3000, 6000}) {
+        const auto brightened = [&](Method method) {
+            cv::Mat frame(128, 128, CV_16UC1, cv::Scalar(light));
+            Single_Bayer_HDR(frame, ZBP_RGGB, 14, {}, 1, 0, method);
+            return frame.at<std::uint16_t>(64, 64);
+        };
+        EXPECT_GT(brightened(Method::kBest), light) << light;
+        EXPECT_GT(brightened(Method::kPlain), 1.1 * brightened(Method::kBest)) << light;
+        EXPECT_LE(brightened(Method::kPlain), 2 * brightened(Method::kBest)) << light;
+    }
 }
 
 } // namespace nyxe

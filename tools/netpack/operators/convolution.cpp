@@ -30,6 +30,8 @@ struct Window {
         };
         const Dims pads = by_axis(node, "pads", 2 * axes, 0);
         const auto half = pads.begin() + static_cast<std::ptrdiff_t>(axes);
+        if (std::any_of(pads.begin(), pads.end(), [](std::int64_t pad) { return pad < 0; }))
+            node.refuse("its pads are negative");
         kernel = full({weights.begin() + 2, weights.end()}, 1);
         stride = full(by_axis(node, "strides", axes, 1), 1);
         dilation = full(by_axis(node, "dilations", axes, 1), 1);
@@ -214,6 +216,7 @@ void transposed_convolution(Node& node) {
         const std::int64_t reach = (window.kernel[axis] - 1) * window.dilation[axis];
         window.front[axis] = reach - window.front[axis];
         window.back[axis] = reach - window.back[axis];
+        if (window.front[axis] < 0) node.refuse("it cuts off more than its kernel reaches");
     }
     add_convolution<KelN_Conv3DLayer>(node, KelN_OpType::Conv3D, node.input(0), window,
                                       swap_channels(weights, groups, true), outputs, kPadGiven);

@@ -27,6 +27,8 @@ Window window_of(const Node& node) {
     if (rank < 1 || rank > 3) node.refuse("it has " + std::to_string(rank) + " spatial dimensions");
     for (const std::int64_t dilation : node.integers("dilations"))
         if (dilation != 1) node.refuse("its windows have gaps");
+    if (std::any_of(pads.begin(), pads.end(), [](std::int64_t pad) { return pad < 0; }))
+        node.refuse("its pads are negative");
     const std::string padding = node.text("auto_pad", "NOTSET");
     Axis axes[3];
     for (std::size_t i = 0; i < rank; ++i) {

@@ -1,6 +1,7 @@
 // Operators that move elements and leave their values alone. Types, scales and zero points pass through.
 #include "engine/cpu/arrangement/move.h"
 
+#include <numeric>
 #include <vector>
 
 #include "engine/core/log.h"
@@ -18,8 +19,11 @@ bool works_in_place(const OperatorCall& call) { return call.input().bound == cal
 
 // Calls body(output, input) with the grids of the first tensors; it answers whether their shapes fit. An input that the
 // output is written over is put aside.
-template <class Body> std::uint32_t rearrange(const OperatorCall& call, const Body& body) {
+template <class Body>
+std::uint32_t rearrange(const OperatorCall& call, const Body& body,
+                        const char* misfit = "Error: input and output do not fit each other.") {
     if (call.input().type != call.output().type) return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
+    copy_gaps(call.output(), call.input());
     const std::uint32_t code = with_element_of(call.output(), [&](auto element) -> std::uint32_t {
         using T = decltype(element);
         In<T> in = grid<const T>(call.input());
@@ -30,7 +34,7 @@ template <class Body> std::uint32_t rearrange(const OperatorCall& call, const Bo
         }
         return body(grid<T>(call.output()), in) ? kNetOk : kNetInvalid;
     });
-    if (code != kNetOk) KELN_LOG("Error: input and output do not fit each other.");
+    if (code != kNetOk) KELN_LOG("%s", misfit);
     return code;
 }
 
@@ -43,11 +47,18 @@ bool stays_in_place(const OperatorCall& call, const AxisOrder& order) {
 }
 
 // In place, elements that would move are refused with this code; kNetOk: they may.
-std::uint32_t pour(const OperatorCall& call, const AxisOrder& order, std::uint32_t refusal) {
+std::uint32_t pour(const OperatorCall& call, const AxisOrder& order, std::uint32_t refusal, const char* name) {
     if (works_in_place(call)) {
         if (stays_in_place(call, order)) return kNetOk;
-        if (refusal != kNetOk) return KELN_FAIL(refusal, "Error: Unsupported Inplace Operation.");
+        if (refusal != kNetOk) return KELN_FAIL(refusal, "Error: Unsupported Inplace Operation in %s.", name);
     }
+    const std::uint32_t *from = call.input().shape, *to = call.output().shape;
+    const auto size = [](const std::uint32_t* shape) {
+        return std::accumulate(shape, shape + 5, std::uint64_t{1}, size_product);
+    };
+    if (size(from) != size(to))
+        return KELN_FAIL(kNetInvalid, "Error: Reshape iInCh(%u)*iInH(%u)*iInW(%u) != iOutCh(%u)*iOutH(%u)*iOutW(%u).",
+                         from[kC], from[kH], from[kW], to[kC], to[kH], to[kW]);
     return rearrange(call, [&]<class T>(const Grid<T>& out, const In<T>& in) { return pour_elements(out, in, order); });
 }
 
@@ -56,11 +67,13 @@ std::uint32_t mf_KelN_Reshape_OpEnv_Run(const OperatorCall& call) {
     const bool deep = call.input().layout == kPlanar5D || call.output().layout == kPlanar5D;
     const std::uint32_t of_bytes = channels_last ? kNetOk : kNetInvalid; // by way of memory aside
     return pour(call, channels_last ? kChannelsLast : kAsStored,
-                call.input().type == kU8 && !deep ? of_bytes : std::uint32_t{kNetUnsupported});
+                call.input().type == kU8 && !deep ? of_bytes : std::uint32_t{kNetUnsupported}, "reshape");
 }
 
 // Flatten and Copy
-std::uint32_t mf_KelN_Flatten_OpEnv_Run(const OperatorCall& call) { return pour(call, kAsStored, kNetUnsupported); }
+std::uint32_t mf_KelN_Flatten_OpEnv_Run(const OperatorCall& call) {
+    return pour(call, kAsStored, kNetUnsupported, call.input().type == kU8 ? "Flatten Quant" : "Flatten");
+}
 
 std::uint32_t mf_KelN_Op64_OpEnv_Run(const OperatorCall& call) {
     const std::uint32_t kind = reinterpret_cast<const std::uint32_t*>(&call.layer())[8];
@@ -88,8 +101,22 @@ AxisOrder order_of_fields(const std::uint32_t* fields) {
     return order;
 }
 
+// What a permutation of `count` axes does: those that it does not name follow, unless it makes no sense.
+std::array<std::uint32_t, 4> permuted_axes(const std::uint32_t* order, std::uint32_t count) {
+    constexpr std::array<std::uint32_t, 4> kStay = {kN, kC, kH, kW};
+    if (count == 2 && order[1] == kW) return {kN, kW, kC, kH};
+    if (count == 2 && order[1] == kH) return {kN, kH, kC, kW};
+    if (count != 3 && count != 4) return kStay;
+    const std::uint32_t first = order[1], second = order[2];
+    const bool makes_sense = first != second && first - 1 < 3 && second - 1 < 3;
+    return makes_sense ? std::array<std::uint32_t, 4>{kN, first, second, kC + kH + kW - first - second} : kStay;
+}
+
 std::uint32_t mf_KelN_Permute_OpEnv_Run(const OperatorCall& call) {
-    const AxisOrder order = order_of_fields(call.layer<KelN_PermuteLayer>().order);
+    const auto& layer = call.layer<KelN_PermuteLayer>();
+    if (layer.order_count - 1 < 4 && layer.order[0] != kN)
+        return KELN_FAIL(kNetUnsupported, "Error: Permute with N not supported.");
+    const AxisOrder order = order_of_fields(permuted_axes(layer.order, layer.order_count).data());
     return rearrange(call, [&]<class T>(const Grid<T>& out, const In<T>& in) { return reorder(out, in, order); });
 }
 
@@ -112,8 +139,10 @@ template <class T> bool shuffle_channels(const Grid<T>& out, const In<T>& in, st
 
 std::uint32_t mf_KelN_ChannelShuffle_OpEnv_Run(const OperatorCall& call) {
     const std::int32_t groups = call.layer<KelN_ChannelShuffleLayer>().groups;
-    return rearrange(call,
-                     [&]<class T>(const Grid<T>& out, const In<T>& in) { return shuffle_channels(out, in, groups); });
+    return rearrange(
+        call, [&]<class T>(const Grid<T>& out, const In<T>& in) { return shuffle_channels(out, in, groups); },
+        call.input().type == kU8 ? "Error: group number error in channelshuffle quantification."
+                                 : "Error: group number error in channelshuffle.");
 }
 
 std::uint32_t mf_KelN_Transpose_OpEnv_Run(const OperatorCall& call) {

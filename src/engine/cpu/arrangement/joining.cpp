@@ -99,6 +99,7 @@ std::uint32_t mf_KelN_Concat_OpEnv_Run(const OperatorCall& call) {
 
 std::uint32_t mf_KelN_ShuffleChannelConcat_OpEnv_Run(const OperatorCall& call) {
     const std::uint32_t axis = call.layer<KelN_ConcatLayer>().axis;
+    if (axis > kH) return KELN_FAIL(kNetUnsupported, "Error: invalid concat_axis");
     if (axis != kC) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Axis (%u) in ShuffleChannelConcat.", axis);
     if (call.inputs() != 2)
         return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported input number (%u) in ShuffleChannelConcat.",
@@ -110,8 +111,8 @@ std::uint32_t mf_KelN_ShuffleChannelConcat_OpEnv_Run(const OperatorCall& call) {
 
 std::uint32_t mf_KelN_Slice_OpEnv_Run(const OperatorCall& call) {
     const std::uint32_t field = call.layer<KelN_SliceLayer>().axis;
-    if (field > kD || !all_are(call.input().type, call))
-        return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
+    if (!all_are(call.input().type, call)) return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
+    if (field > kD) return KELN_FAIL(kNetInvalid, "Dims: %d,  Axis: %d", 3, static_cast<int>(field) - 1);
     const GridAxis axis = kAxisOfField[field];
     return with_element_of(call.input(), [&](auto element) -> std::uint32_t {
         using T = decltype(element);
@@ -121,6 +122,7 @@ std::uint32_t mf_KelN_Slice_OpEnv_Run(const OperatorCall& call) {
             const auto out = grid<T>(call.output(i));
             if (!fits_beside(out.extent, in.extent, axis) || start + out.extent[axis] > in.extent[axis])
                 return KELN_FAIL(kNetInvalid, "Error: mf_KelN_Slice_C_FL.");
+            copy_gaps(call.output(i), call.input());
             move_elements(out, in.part(axis, start, out.extent[axis]));
             start += out.extent[axis];
         }

@@ -1,5 +1,7 @@
 #include "engine/cpu/arrangement/move.h"
 
+#include <cstring>
+
 #include "base/neon.h"
 
 namespace nyxe::engine {
@@ -203,5 +205,16 @@ template bool stays(const Grid<std::uint32_t>&, const Grid<const std::uint32_t>&
 template bool pour_elements(const Grid<std::uint8_t>&, const Grid<const std::uint8_t>&, const AxisOrder&);
 template bool pour_elements(const Grid<std::uint16_t>&, const Grid<const std::uint16_t>&, const AxisOrder&);
 template bool pour_elements(const Grid<std::uint32_t>&, const Grid<const std::uint32_t>&, const AxisOrder&);
+
+void copy_gaps(const KelN_Tensor& out, const KelN_Tensor& in) {
+    const TensorStrides from = strides(in), to = strides(out);
+    const std::uint64_t gap = from.row - in.shape[kW];
+    if (in.type != kU8 || in.layout == kInterleaved || in.bound == out.bound || from.row != to.row || gap == 0 ||
+        from.all == 0 || !std::equal(in.shape, in.shape + 5, out.shape))
+        return;
+    // A caller's buffer may end with its last element.
+    std::memcpy(reinterpret_cast<void*>(out.bound), reinterpret_cast<const void*>(in.bound),
+                std::min(from.all, to.all) - gap);
+}
 
 } // namespace nyxe::engine

@@ -43,6 +43,10 @@ extern template bool stays(const Grid<std::uint8_t>&, const Grid<const std::uint
 extern template bool stays(const Grid<std::uint16_t>&, const Grid<const std::uint16_t>&, const AxisOrder&);
 extern template bool stays(const Grid<std::uint32_t>&, const Grid<const std::uint32_t>&, const AxisOrder&);
 
+// Copies all memory of a tensor of bytes to one of the same form, before its elements are moved. The chroma rows of a
+// planar picture lie two to a row, and may reach behind its last element.
+void copy_gaps(const KelN_Tensor& out, const KelN_Tensor& in);
+
 // Calls use(Element{}) with the unsigned type of a tensor's elements.
 template <class Use> std::uint32_t with_element_of(const KelN_Tensor& tensor, const Use& use) {
     switch (element_size(tensor.type)) {

@@ -3,6 +3,7 @@
 #include "engine/core/log.h"
 #include "engine/cpu/camera/camera.h"
 #include "engine/cpu/camera/colours.h"
+#include "engine/cpu/camera/refusals.h"
 #include "engine/cpu/elementwise/fixed_point.h"
 #include "engine/layers/camera.h"
 
@@ -132,11 +133,21 @@ template <class RowAt> void write_picture(const Picture<std::uint8_t>& out, cons
     }
 }
 
+std::uint32_t refuse_odd_size(PictureFormat format) {
+    if (format == PictureFormat::kNv)
+        return KELN_FAIL(kNetUnsupported, "[ERROR] The height of NV21 should be even in RGBTONV21.");
+    const char* name = format == PictureFormat::kI420   ? "RGBTOI420"
+                       : format == PictureFormat::kYv12 ? "RGBTOYV12"
+                                                        : "RGBTOYUV422P";
+    return KELN_FAIL(kNetInvalid, "[ERROR] The height or width of output should be even in %s", name);
+}
+
 } // namespace
 
 std::uint32_t convert_to_rgb(const OperatorCall& call, PictureFormat format) {
     const std::uint32_t order = call.layer<KelN_ColorConvertLayer>().chlorder;
-    if (order > kBgr) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Output Data Layout.");
+    if (const std::uint32_t code = check_types(call); code != kNetOk) return code;
+    if (order > kBgr) return refuse_order(call, order);
     if (format == PictureFormat::kYv12 && call.inputs() == 1 && call.input().layout != kYv12)
         return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Input Data Layout (datalayout:%u, chlorder:%u).",
                          call.input().layout, order);
@@ -162,15 +173,14 @@ std::uint32_t convert_to_rgb(const OperatorCall& call, PictureFormat format) {
 
 std::uint32_t convert_from_rgb(const OperatorCall& call, PictureFormat format) {
     const std::uint32_t order = call.layer<KelN_ColorConvertLayer>().chlorder;
-    if (order > kBgr) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Input Data Layout(%u).", order);
     const KelN_Tensor& in = call.input();
     const bool floats = in.type == kF32 && format == PictureFormat::kNv;
     if (in.shape[kC] < 3) return KELN_FAIL(kNetInvalid, "[ERROR] The picture has no three colours.");
-    if (format != PictureFormat::kYuyv && in.shape[kH] % 2 != 0)
-        return KELN_FAIL(format == PictureFormat::kNv ? kNetUnsupported : kNetInvalid,
-                         "[ERROR] The height of the output should be even.");
+    if (format != PictureFormat::kYuyv && in.shape[kH] % 2 != 0) return refuse_odd_size(format);
     if (format != PictureFormat::kYuyv && format != PictureFormat::kNv && in.shape[kW] % 2 != 0)
-        return KELN_FAIL(kNetInvalid, "[ERROR] The width of the output should be even.");
+        return refuse_odd_size(format);
+    if (const std::uint32_t code = check_types(call); code != kNetOk) return code;
+    if (order > kBgr) return refuse_order(call, order);
     const int red = order == kBgr ? 2 : 0;
     for (std::uint32_t n = 0; n < in.shape[kN]; ++n) {
         Picture<std::uint8_t> out;

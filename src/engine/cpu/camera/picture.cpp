@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/core/log.h"
+#include "engine/cpu/camera/refusals.h"
 #include "engine/cpu/input_output/camera_planes.h"
 
 namespace nyxe::engine {
@@ -54,8 +55,14 @@ std::uint32_t place_in_one(const LayerCall& call, PictureFormat format, const Ke
     picture.height = static_cast<std::int32_t>(tensor.shape[kH]);
     if (format == PictureFormat::kYuyv || format == PictureFormat::kUyvy) {
         place_packed(tensor, data, format == PictureFormat::kYuyv, picture);
-        if (tensor.shape[kW] % 4 == 0) return kNetOk;
-        return KELN_FAIL(kNetInvalid, "[ERROR] Pixels of a packed picture come in pairs.");
+        // An odd last pixel has half its chroma at most. It is read with that beside it, and written into the gap.
+        const std::uint32_t missing = tensor.shape[kW] % 4;
+        if (missing != 0 && std::is_const_v<T>)
+            for (int c = 1; c < 3; ++c) picture.components[c].last_column = picture.width - 2;
+        if (missing == 0 || (missing == 2 && picture.width > 1 &&
+                             (std::is_const_v<T> || distance.row >= std::uint64_t{tensor.shape[kW]} + 2)))
+            return kNetOk;
+        return KELN_FAIL(kNetInvalid, "[ERROR] A packed picture lacks chroma for its last pixel.");
     }
     const bool below = format == PictureFormat::kNv && tensor.shape[kC] == 1;
     if (below) picture.height = picture.height * 2 / 3;
@@ -69,7 +76,7 @@ std::uint32_t place_in_one(const LayerCall& call, PictureFormat format, const Ke
     if (format == PictureFormat::kNv) {
         // Outputs need no layout of their own.
         if (std::is_const_v<T> && tensor.layout != kNv21 && tensor.layout != kNv12)
-            return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Input Data Layout.");
+            return refuse_order(call, tensor.layout);
         const std::ptrdiff_t u = tensor.layout == kNv12 ? 0 : 1;
         picture.components[1] = quarter(chroma + u, distance.row, picture.height, picture.width, 2);
         picture.components[2] = quarter(chroma + 1 - u, distance.row, picture.height, picture.width, 2);
@@ -91,12 +98,10 @@ std::uint32_t place_in_one(const LayerCall& call, PictureFormat format, const Ke
 std::uint32_t place_pairs_apart(const LayerCall& call, std::uint32_t batch, Picture<const std::uint8_t>& picture) {
     const KelN_Tensor &luma = call.input(0), &pairs = call.input(1);
     if (luma.shape[kN] != pairs.shape[kN] || luma.shape[kC] != pairs.shape[kC] ||
-        pairs.shape[kH] * 2 != luma.shape[kH] || luma.shape[kW] != pairs.shape[kW] || luma.shape[kW] % 2 != 0)
-        return KELN_FAIL(kNetInvalid, "[ERROR] The parameter is wrong (B:%u %u, C:%u %u, H:%u %u, W:%u %u).",
-                         pairs.shape[kN], luma.shape[kN], pairs.shape[kC], luma.shape[kC], pairs.shape[kH],
-                         luma.shape[kH], pairs.shape[kW], luma.shape[kW]);
+        pairs.shape[kH] * 2 != luma.shape[kH] || luma.shape[kW] != pairs.shape[kW] || luma.shape[kW] < 2)
+        return refuse_pairs(call);
     if (luma.layout != kYPlane || (pairs.layout != kUvPlane && pairs.layout != kVuPlane))
-        return KELN_FAIL(kNetInvalid, "[ERROR] Unsupported input's layout (%u, %u).", luma.layout, pairs.layout);
+        return refuse_pair_layouts(call);
     const auto* chroma = start<const std::uint8_t>(pairs, batch);
     const std::ptrdiff_t u = pairs.layout == kUvPlane ? 0 : 1;
     picture.components[1] = quarter(chroma + u, strides(pairs).row, picture.height, picture.width, 2);
@@ -156,7 +161,7 @@ std::uint32_t find_picture(const LayerCall& call, PictureFormat format, std::uin
     const bool three =
         format == PictureFormat::kI420 || format == PictureFormat::kYv12 || format == PictureFormat::kYuv422;
     if (three && call.inputs() == 3) return place_planes_apart(call, format, batch, picture);
-    return KELN_FAIL(kNetInvalid, "[ERROR] The number of inputs is wrong (%u).", call.inputs());
+    return refuse_inputs(call);
 }
 
 std::uint32_t find_output_picture(const LayerCall& call, PictureFormat format, std::uint32_t batch,

@@ -4,6 +4,7 @@
 #include "engine/cpu/arrangement/pick.h"
 #include "engine/cpu/camera/camera.h"
 #include "engine/cpu/camera/colours.h"
+#include "engine/cpu/camera/refusals.h"
 #include "engine/cpu/resampling/interpolation.h"
 #include "engine/layers/camera.h"
 
@@ -34,6 +35,7 @@ struct CropAxis {
     }
 };
 
+// Places count in pixels of the picture, so that each keeps its own chroma when the rectangle begins at an odd one too.
 struct Crop {
     CropAxis rows, columns;
 
@@ -73,7 +75,8 @@ void take_nearest(const Component<const std::uint8_t>& from, const Component<std
 template <class Finish>
 std::uint32_t resize(const OperatorCall& call, PictureFormat format, const KelN_CropRectangle& rectangle,
                      std::uint32_t mode, const Finish& finish) {
-    if (mode > kNearest) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Resize Mode.");
+    if (const std::uint32_t code = check_types(call); code != kNetOk) return code;
+    if (mode > kNearest) return refuse_mode(call, mode);
     constexpr std::int32_t kMostPixels = 1 << 24; // that floats can tell apart
     if (std::min(rectangle.width, rectangle.height) < 1 || std::max(rectangle.width, rectangle.height) > kMostPixels)
         return KELN_FAIL(kNetInvalid, "[ERROR] The crop is empty or too large.");
@@ -108,13 +111,24 @@ std::uint32_t crop_and_resize(const OperatorCall& call, PictureFormat format) {
 
 std::uint32_t crop_to_i444_and_resize(const OperatorCall& call, PictureFormat format) {
     const auto& layer = call.layer<KelN_CropResizeLayer>();
-    if (layer.mode != kNearest) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported resize mode (%u)", layer.mode);
+    if (const std::uint32_t code = check_types(call); code != kNetOk) return code;
+    if (layer.mode != kNearest) return refuse_mode(call, layer.mode);
+    const KelN_CropRectangle& crop = layer.crop;
+    const std::uint32_t* in = call.input().shape;
+    if (format == PictureFormat::kNv &&
+        (std::int64_t{crop.left} + crop.width >= in[kW] || std::int64_t{crop.top} + crop.height >= in[kH])) {
+        KELN_LOG("[WARNING] The parameters of cropping is not correct in Crop_NV21ToI444_Resize_Neon.");
+        KELN_LOG("Crop[X,Y,H,W]: %d, %d, %d, %d Out[H,W]: %d, %d", crop.left, crop.top, crop.height, crop.width,
+                 layer.height, layer.width);
+    }
     return resize(call, format, layer.crop, layer.mode, kAsTheyAre);
 }
 
 std::uint32_t crop_to_rgb_and_resize(const OperatorCall& call, PictureFormat format) {
     const auto& layer = call.layer<KelN_CropToRgbResizeLayer>();
-    if (layer.chlorder > kBgr) return KELN_FAIL(kNetUnsupported, "[LOG] Unsupported Channel Order.");
+    if (const std::uint32_t code = check_types(call); code != kNetOk) return code;
+    if (layer.mode > kNearest) return refuse_mode(call, layer.mode);
+    if (layer.chlorder > kBgr) return refuse_order(call, layer.chlorder);
     const int red = layer.chlorder == kBgr ? 2 : 0;
     return resize(call, format, layer.crop, layer.mode, [&](const Picture<std::uint8_t>& out) {
         for (std::int32_t y = 0; y < out.height; ++y) {

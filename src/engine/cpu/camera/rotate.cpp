@@ -5,6 +5,7 @@
 #include "engine/core/log.h"
 #include "engine/cpu/camera/camera.h"
 #include "engine/cpu/camera/colours.h"
+#include "engine/cpu/camera/refusals.h"
 #include "engine/cpu/resampling/interpolation.h"
 #include "engine/layers/camera.h"
 
@@ -134,8 +135,9 @@ std::uint32_t rotate_and_resize(const OperatorCall& call, PictureFormat format, 
     const auto& layer = call.layer<KelN_CropRotateResizeLayer>();
     const KelN_Tensor &in = call.input(), &result = call.output();
     if (in.type == kU16 && format == PictureFormat::kPlanes && finish == Finish::kKeep) return rotate_wide(call, layer);
+    if (const std::uint32_t code = check_types(call); code != kNetOk) return code;
     const std::uint32_t order = finish == Finish::kKeep ? std::uint32_t{kRgb} : layer.chlorder;
-    if (order > kBgr) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Channel Order (%u).", order);
+    if (order > kBgr) return refuse_order(call, format == PictureFormat::kNv ? in.layout : order);
     if (in.shape[kN] != result.shape[kN]) return KELN_FAIL(kNetInvalid, "[ERROR] The output has other batches.");
     const Walk walk(layer, result.shape[kH], result.shape[kW]);
     for (std::uint32_t n = 0; n < result.shape[kN]; ++n) {
@@ -147,8 +149,10 @@ std::uint32_t rotate_and_resize(const OperatorCall& call, PictureFormat format, 
         // A gray output takes the luma of a picture alone.
         if (finish == Finish::kKeep && out.count == 1) picture.count = 1;
         const int wanted = finish == Finish::kKeep ? out.count : 3;
-        if (picture.count != wanted || (finish == Finish::kRgb && out.count != 3) || result.shape[kC] > 3)
-            return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported the channel size of input and output.");
+        if (picture.count != wanted || (finish == Finish::kRgb && out.count != 3) || result.shape[kC] > 3 ||
+            (format == PictureFormat::kPlanes && picture.count == 2))
+            return KELN_FAIL(kNetUnsupported,
+                             "[ERROR] Unsupported the channel size of input and output in Crop_Rotate_Resize(U8).");
         if (n == 0) clear<std::uint8_t>(result);
         walk_through(picture, walk, out.height, out.width, ByteWriter{finish, order == kBgr ? 2 : 0, out});
     }

@@ -105,14 +105,15 @@ std::uint32_t mf_KelN_Conv_Cached_Opt_U8_OpEnv_KnlSlide(const OperatorCall& call
     };
     if (!describe(call, sweep) || !serves(call) || conv.shift > 63) return refuse();
     std::byte* const scratch = work_area(call, own_need(call, sweep));
-    const std::int32_t weight_zero = call.constant(kWeights).zero_point & 255;
+    std::int32_t weight_zero = call.constant(kWeights).zero_point & 255;
     if (!is_depthwise(sweep) && order_of(call) == kTransformedBlocks) {
         // Bytes multiply faster than what they were transformed to, and come out the same.
         const auto* stored = call.packed_data<std::int16_t>(kWeights, transformed_count(sweep));
         if (stored == nullptr) return refuse();
         auto* kernels = reinterpret_cast<std::uint8_t*>(scratch + up(byte_scratch(sweep), 16));
         const int inputs = (sweep.channels + 3) / 4 * 4;
-        restore_kernels({2, inputs, sweep.channels, sweep.out_channels}, stored, weight_zero, kernels);
+        if (!restore_kernels({2, inputs, sweep.channels, sweep.out_channels}, stored, kernels, weight_zero))
+            return refuse();
         sweep.weights = {kernels, 0, 0, std::ptrdiff_t{9} * sweep.channels};
     } else {
         const std::uint64_t count = find_rows(call, sweep, sweep.weights);

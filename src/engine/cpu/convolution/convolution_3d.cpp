@@ -13,8 +13,6 @@ namespace {
 
 enum Constant : std::uint32_t { kWeights, kBias };
 
-constexpr int kMostSlices = 64; // of a kernel
-
 // These layers number their borders otherwise.
 constexpr Border kBorders[] = {Border::kConstant, Border::kReplicate, Border::kReflect, Border::kSymmetric};
 
@@ -32,8 +30,7 @@ bool describe_3d(const LayerCall& call, Sweep& sweep) {
         return input + pads <= kMost && size > 0 && stride > 0 && rest >= 0 && rest / stride + 1 == output;
     };
     if (conv.groups == 0 || in.shape[kC] % conv.groups != 0 || out.shape[kC] % conv.groups != 0 ||
-        conv.border_type >= std::size(kBorders) || conv.pad_front < -(1 << 24) || conv.kernel_d > kMostSlices ||
-        kernel > INT32_MAX ||
+        conv.border_type >= std::size(kBorders) || conv.pad_front < -(1 << 24) || kernel > INT32_MAX ||
         !agrees(in.shape[kH], std::int64_t{conv.pad_top} + conv.pad_bottom, conv.kernel_h, conv.dilation_h,
                 conv.stride_h, out.shape[kH]) ||
         !agrees(in.shape[kW], std::int64_t{conv.pad_left} + conv.pad_right, conv.kernel_w, conv.dilation_w,
@@ -58,13 +55,19 @@ std::uint64_t sums_scratch(const LayerCall& call, const Sweep& sweep) {
     return (bytes + 15) / 16 * 16;
 }
 
+// Where the slices of a window come from; this stands between the sums and the restored weights.
+std::uint64_t slices_scratch(const Sweep& sweep) {
+    return (static_cast<std::uint64_t>(sweep.slices) * sizeof(int) + 15) / 16 * 16;
+}
+
 bool is_transformed(const LayerCall& call) {
     return call.constants() > 0 && call.constant(kWeights).layout == kTransformedBlocks3D;
 }
 
-// The weights in the order that their layout names. 0, or a code.
+// The weights in the order that their layout names, and the zero point of bytes. 0, or a code.
 template <class T>
-std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::byte* scratch, WeightRows<T>& weights) {
+std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::byte* scratch, WeightRows<T>& weights,
+                           std::int32_t& zero) {
     const auto& conv = call.layer<KelN_Conv3DLayer>();
     const KelN_Tensor& source = call.constant(kWeights);
     const std::uint64_t kernel = kernel_values(sweep);
@@ -78,6 +81,7 @@ std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::by
                conv.dilation_w == 1;
     };
     std::uint64_t count = 0;
+    zero = source.zero_point & 255;
     switch (source.layout) {
     case kPlainOrder3D:
         if (!is_cube(3, 1)) return KELN_FAIL(kNetInvalid, "Don't have match implement in SLIDEW");
@@ -101,8 +105,12 @@ std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::by
             call.packed_data<Stored>(kWeights, 64 * blocks * static_cast<std::uint64_t>(sweep.channels));
         if (stored == nullptr) return kNetInvalid;
         auto* plain = reinterpret_cast<T*>(scratch);
-        restore_kernels({3, sweep.channels, sweep.channels, sweep.out_channels}, stored, source.zero_point & 255,
-                        plain);
+        const TransformedKernels shape{3, sweep.channels, sweep.channels, sweep.out_channels};
+        if constexpr (sizeof(T) == 1) {
+            if (!restore_kernels(shape, stored, plain, zero)) return kNetInvalid;
+        } else {
+            restore_kernels(shape, stored, plain);
+        }
         weights = {plain, 0, 0, step};
         return kNetOk;
     }
@@ -113,14 +121,14 @@ std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::by
 }
 
 // Runs every slice of every batch item. Groups in blocks of four have their weights apart.
-template <class Layer, class T> void run_slices(const OperatorCall& call, const Layer& sweep, std::byte* scratch) {
+template <class Layer, class T>
+void run_slices(const OperatorCall& call, const Layer& sweep, std::byte* scratch, int* slices) {
     const auto& conv = call.layer<KelN_Conv3DLayer>();
     const KelN_Tensor& in = call.input();
     const KelN_Tensor& out = call.output();
     const std::ptrdiff_t plane = static_cast<std::ptrdiff_t>(strides(out).plane);
     const bool apart =
         sweep.weights.grouped > 0 && sweep.groups > 1 && !(sweep.channels == 1 && sweep.out_channels == 1);
-    int slices[kMostSlices];
     for (std::uint32_t n = 0; n < out.shape[kN]; ++n) {
         for (int z = 0; z < number(out.shape[kD]); ++z) {
             for (int i = 0; i < sweep.slices; ++i) {
@@ -150,15 +158,18 @@ std::uint32_t run_floats(const OperatorCall& call) {
     const auto& conv = call.layer<KelN_Conv3DLayer>();
     FloatSweep sweep{};
     if (!describe_3d(call, sweep) || call.constants() == 0) return kNetInvalid;
-    std::byte* const more = call.scratch + sums_scratch(call, sweep);
-    if (const std::uint32_t result = find_weights(call, sweep, more, sweep.weights); result != kNetOk) return result;
+    std::byte* const slices = call.scratch + sums_scratch(call, sweep);
+    std::byte* const more = slices + slices_scratch(sweep);
+    std::int32_t weight_zero;
+    if (const std::uint32_t result = find_weights(call, sweep, more, sweep.weights, weight_zero); result != kNetOk)
+        return result;
     if (conv.has_bias != 0) sweep.bias = call.constant_data<float>(kBias, call.output().shape[kC]);
     if (conv.has_bias != 0 && sweep.bias == nullptr) return kNetInvalid;
     // An activation that there is not counts as none.
     if (conv.activation <= kPReluActivation && !read_activation(call, conv.activation, sweep.activation))
         return kNetInvalid;
     sweep.border_value = conv.border_value;
-    run_slices<FloatSweep, float>(call, sweep, call.scratch);
+    run_slices<FloatSweep, float>(call, sweep, call.scratch, reinterpret_cast<int*>(slices));
     return kNetOk;
 }
 
@@ -166,18 +177,20 @@ std::uint32_t run_bytes(const OperatorCall& call) {
     const auto& conv = call.layer<KelN_Conv3DLayer>();
     ByteSweep sweep{};
     if (!describe_3d(call, sweep) || call.constants() == 0 || conv.shift > 63) return kNetInvalid;
-    std::byte* const more = call.scratch + sums_scratch(call, sweep);
-    if (const std::uint32_t result = find_weights(call, sweep, more, sweep.weights); result != kNetOk) return result;
+    std::byte* const slices = call.scratch + sums_scratch(call, sweep);
+    std::byte* const more = slices + slices_scratch(sweep);
+    std::int32_t weight_zero;
+    if (const std::uint32_t result = find_weights(call, sweep, more, sweep.weights, weight_zero); result != kNetOk)
+        return result;
     if (conv.has_bias != 0) sweep.bias = call.constant_data<std::int32_t>(kBias, call.output().shape[kC]);
     if (conv.has_bias != 0 && sweep.bias == nullptr) return kNetInvalid;
     const std::uint32_t shift = conv.shift;
-    const std::int32_t weight_zero = call.constant(kWeights).zero_point & 255;
     sweep.out_scale = {&conv.multiplier, &shift, &weight_zero, false,
                        static_cast<std::uint8_t>(call.output().zero_point)};
     sweep.border_value = reinterpret_cast<const std::uint8_t&>(conv.border_value);
     // Transformed weights go with a plain bias, the others with one that carries the input's zero point.
     if (is_transformed(call)) sweep.in_zero = static_cast<std::uint8_t>(call.input().zero_point);
-    run_slices<ByteSweep, std::uint8_t>(call, sweep, call.scratch);
+    run_slices<ByteSweep, std::uint8_t>(call, sweep, call.scratch, reinterpret_cast<int*>(slices));
     return kNetOk;
 }
 
@@ -211,7 +224,7 @@ std::uint64_t convolution_3d_scratch(const LayerCall& call) {
         is_transformed(call)
             ? kernel_values(sweep) * static_cast<std::uint64_t>(sweep.out_channels) * element_size(call.input().type)
             : 0;
-    return sums_scratch(call, sweep) + restored;
+    return sums_scratch(call, sweep) + slices_scratch(sweep) + restored;
 }
 
 std::uint32_t mf_KelN_Conv3D_FL_forward(const OperatorCall& call) {

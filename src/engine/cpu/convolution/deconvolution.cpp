@@ -167,15 +167,17 @@ std::uint32_t run_floats(const OperatorCall& call) {
     FloatSweep sweep{};
     if (!describe_deconvolution(call, sweep)) return kNetInvalid;
     if (const std::uint32_t result = find_weights(call, sweep); result != kNetOk) return result;
+    const auto refuse = [](const char* reason) {
+        KELN_LOG("%s", reason);
+        return KELN_FAIL(kNetInvalid, "Error: mf_KelN_DeConv_FLOAT_OpEnv_KnlSlide.");
+    };
     const std::uint32_t outputs = call.output().shape[kC];
     if (conv.has_bias != 0) sweep.bias = call.constant_data<float>(kBias, outputs);
-    if (conv.has_bias != 0 && sweep.bias == nullptr)
-        return KELN_FAIL(kNetInvalid, "[ERROR] The deconvolution lacks its bias.");
+    if (conv.has_bias != 0 && sweep.bias == nullptr) return refuse("[ERROR] The deconvolution lacks its bias.");
     std::uint32_t activation;
     std::memcpy(&activation, conv.activation, sizeof activation);
     if (!read_activation(call, activation, sweep.activation)) {
-        KELN_LOG("Error: Unsupported relu(%d).\n", static_cast<int>(activation));
-        return KELN_FAIL(kNetInvalid, "Error: mf_KelN_Neon_Relu_For_NonReluOp_FL in deconvolution.");
+        return refuse("Error: mf_KelN_Neon_Relu_For_NonReluOp_FL in deconvolution.");
     }
     for (std::uint32_t n = 0; n < call.output().shape[kN]; ++n) {
         sweep.in = batch_item<const float>(call.input(), n);

@@ -37,7 +37,7 @@ std::uint32_t find_weights(const OperatorCall& call, FloatSweep& sweep) {
 std::uint32_t mf_KelN_Conv_FLOAT_OpEnv_KnlSlide(const OperatorCall& call) {
     const auto& conv = call.layer<KelN_ConvLayer>();
     FloatSweep sweep{};
-    if (!describe(call, sweep)) return KELN_FAIL(kNetInvalid, "[ERROR] mf_KelN_Conv_FLOAT_OpEnv_KnlSlide");
+    if (!describe(call, sweep)) return kNetInvalid;
     if (const std::uint32_t result = find_weights(call, sweep); result != kNetOk) return result;
     // Without constant weights the bias may stand alone.
     const std::uint32_t bias = call.inputs() > 1 && call.constants() == 1 ? 0 : std::uint32_t{kBias};
@@ -45,7 +45,6 @@ std::uint32_t mf_KelN_Conv_FLOAT_OpEnv_KnlSlide(const OperatorCall& call) {
     if (conv.has_bias != 0 && sweep.bias == nullptr)
         return KELN_FAIL(kNetInvalid, "Error: the convolution lacks its bias.");
     if (!read_activation(call, conv.activation, sweep.activation)) {
-        KELN_LOG("Error: Unsupported relu(%d).\n", static_cast<int>(conv.activation));
         return KELN_FAIL(kNetInvalid, "Error: mf_KelN_Neon_Relu_For_NonReluOp_FL in convolution.");
     }
     sweep.border_value = conv.border_value;
@@ -83,25 +82,27 @@ bool is_common(const KelN_ConvLayer& conv, bool depthwise) {
     });
 }
 
+bool is_depthwise(const LayerCall& call) {
+    const std::uint32_t groups = call.layer<KelN_ConvLayer>().groups;
+    return groups == call.input().shape[kC] && groups == call.output().shape[kC];
+}
+
 std::uint8_t border_byte(const OperatorCall& call) {
     const auto& conv = call.layer<KelN_ConvLayer>();
-    const std::uint32_t* in = call.input().shape;
-    if (is_common(conv, conv.groups == in[kC] && conv.groups == call.output().shape[kC]))
-        return static_cast<std::uint8_t>(call.input().zero_point);
+    if (is_common(conv, is_depthwise(call))) return static_cast<std::uint8_t>(call.input().zero_point);
     return reinterpret_cast<const std::uint8_t&>(conv.border_value);
 }
 
 std::uint32_t mf_KelN_Conv_Quant_OpEnv_KnlSlide(const OperatorCall& call) {
     const auto& conv = call.layer<KelN_ConvLayer>();
     ByteSweep sweep{};
-    const auto refuse = [&] { return KELN_FAIL(kNetInvalid, "[ERROR] mf_KelN_Conv_Quant_OpEnv_KnlSlide"); };
-    if (!describe(call, sweep)) return refuse();
+    if (!describe(call, sweep)) return kNetInvalid;
     const std::uint32_t outputs = all_outputs(sweep);
     const std::uint64_t kernel = kernel_values(sweep);
     sweep.weights = {call.constant_data<std::uint8_t>(kWeights, kernel * outputs), 0, 0,
                      static_cast<std::ptrdiff_t>(kernel)};
     if (conv.has_bias != 0) sweep.bias = call.constant_data<std::int32_t>(kBias, outputs);
-    if (sweep.weights.data == nullptr || (conv.has_bias != 0 && sweep.bias == nullptr)) return refuse();
+    if (sweep.weights.data == nullptr || (conv.has_bias != 0 && sweep.bias == nullptr)) return kNetInvalid;
 
     const std::uint32_t shift = conv.shift;
     OutputScale& scale = sweep.out_scale;
@@ -112,10 +113,11 @@ std::uint32_t mf_KelN_Conv_Quant_OpEnv_KnlSlide(const OperatorCall& call) {
         scale.multipliers = named_constant<std::int32_t>(call, environment.multipliers, outputs);
         scale.shifts = named_constant<std::uint32_t>(call, environment.shifts, outputs);
         scale.weight_zeros = call.constant_data<std::int32_t>(kWeightZeros, outputs);
-        if (scale.multipliers == nullptr || scale.shifts == nullptr || scale.weight_zeros == nullptr) return refuse();
+        if (scale.multipliers == nullptr || scale.shifts == nullptr || scale.weight_zeros == nullptr)
+            return kNetInvalid;
     }
     if (std::any_of(scale.shifts, scale.shifts + (scale.per_channel ? outputs : 1), [](auto s) { return s > 63; }))
-        return refuse();
+        return kNetInvalid;
     sweep.border_value = border_byte(call);
     for (std::uint32_t n = 0; n < call.output().shape[kN]; ++n) {
         sweep.in = batch_item<const std::uint8_t>(call.input(), n);
@@ -123,6 +125,21 @@ std::uint32_t mf_KelN_Conv_Quant_OpEnv_KnlSlide(const OperatorCall& call) {
         run(sweep, call.scratch);
     }
     return kNetOk;
+}
+
+// The last line of every failure.
+std::uint32_t close(const OperatorCall& call, std::uint32_t result) {
+    if (result == kNetOk) return kNetOk;
+    return KELN_FAIL(result, "%s",
+                     call.input().type == kU8 ? "[ERROR] mf_KelN_Conv_Quant_OpEnv_KnlSlide"
+                                              : "[ERROR] mf_KelN_Conv_FLOAT_OpEnv_KnlSlide");
+}
+
+// Borders are added or cut off, not both. Only rare kernels of bytes find their way through both.
+bool mixes_borders(const OperatorCall& call) {
+    const auto& conv = call.layer<KelN_ConvLayer>();
+    const auto [least, most] = std::minmax({conv.pad_top, conv.pad_left, conv.pad_bottom, conv.pad_right});
+    return least < 0 && most > 0 && (call.input().type == kF32 || is_common(conv, is_depthwise(call)));
 }
 
 } // namespace
@@ -133,12 +150,12 @@ std::uint32_t mf_KelN_Conv_OpEnv_Setup(const OperatorCall& call) {
     const KelN_Tensor& out = call.output();
     if ((in.type != kF32 && in.type != kU8) || out.type != in.type)
         return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
-    if (in.shape[kN] != out.shape[kN])
-        return KELN_FAIL(kNetInvalid, "Error: The batch size of input and output is not equal.");
+    const auto refuse = [&](const char* reason) { return KELN_LOG("%s", reason), close(call, kNetInvalid); };
+    if (in.shape[kN] != out.shape[kN]) return refuse("Error: The batch size of input and output is not equal.");
     if (conv.groups == 0 || in.shape[kC] % conv.groups != 0 || out.shape[kC] % conv.groups != 0)
-        return KELN_FAIL(kNetInvalid, "[ERROR]: Group convolution error.");
-    if (Sweep sweep{}; !describe(call, sweep))
-        return KELN_FAIL(kNetInvalid, "Error: the convolution's output has another size.");
+        return refuse("[ERROR]: Group convolution error.");
+    if (mixes_borders(call)) return refuse("[ERROR] mf_KelN_MakeBorder3D_Neon_FL");
+    if (Sweep sweep{}; !describe(call, sweep)) return refuse("Error: the convolution's output has another size.");
     return kNetOk;
 }
 
@@ -149,7 +166,8 @@ std::uint64_t convolution_scratch(const LayerCall& call) {
 }
 
 std::uint32_t mf_KelN_Conv_OpEnv_Run(const OperatorCall& call) {
-    return call.input().type == kU8 ? mf_KelN_Conv_Quant_OpEnv_KnlSlide(call) : mf_KelN_Conv_FLOAT_OpEnv_KnlSlide(call);
+    return close(call, call.input().type == kU8 ? mf_KelN_Conv_Quant_OpEnv_KnlSlide(call)
+                                                : mf_KelN_Conv_FLOAT_OpEnv_KnlSlide(call));
 }
 
 } // namespace nyxe::engine

@@ -23,7 +23,7 @@ struct Items {
     explicit Items(const LayerCall& call) {
         const std::uint32_t* in = call.input().shape;
         const std::uint32_t* out = call.output().shape;
-        rows = in[kW] == call.layer<KelN_InnerProductLayer>().row_input;
+        rows = in[kW] == call.layer<KelN_InnerProductLayer>().row_input || weights_show_rows(call);
         const std::uint64_t lines = std::uint64_t{in[kN]} * (rows ? std::uint64_t{in[kC]} * in[kH] : 1);
         count = lines;
         length = rows ? in[kW] : std::uint64_t{in[kC]} * in[kH] * in[kW];
@@ -32,6 +32,15 @@ struct Items {
     std::uint64_t weights() const {
         std::uint64_t all;
         return __builtin_mul_overflow(length, sums, &all) ? UINT64_MAX : all;
+    }
+    // Some writers name the output's size alone. Then there are as many weights as single rows need.
+    static bool weights_show_rows(const LayerCall& call) {
+        const std::uint32_t *in = call.input().shape, *out = call.output().shape;
+        if (call.constants() == 0 || call.constant(kWeights).shape[kC] != in[kW] || out[kC] != in[kC] ||
+            out[kH] != in[kH])
+            return false;
+        const std::uint32_t* real = call.constant(kWeights).shape;
+        return std::uint64_t{real[kN]} * real[kH] * real[kW] == out[kW];
     }
     std::uint64_t together() const { return std::min(count, kTogether); }
 };
@@ -126,7 +135,6 @@ std::uint32_t mf_KelN_InnerProduct_Float_OpEnv_Neon(const OperatorCall& call) {
     const std::uint32_t code = call.layer<KelN_InnerProductLayer>().activation;
     FusedActivation activation;
     if (!FusedActivation::read(call, code, call.output().shape[kC], activation)) {
-        KELN_LOG("Error: Unsupported relu(%d).\n", static_cast<int>(code));
         return KELN_FAIL(kNetInvalid, "Error: mf_KelN_Neon_Relu_For_NonReluOp_FL in innerproduct.");
     }
     multiply(
@@ -178,8 +186,13 @@ std::uint64_t inner_product_scratch(const LayerCall& call) {
 }
 
 std::uint32_t mf_KelN_InnerProduct_OpEnv_Run(const OperatorCall& call) {
-    return call.input().type == kU8 ? mf_KelN_InnerProduct_Quant_OpEnv_Neon(call)
-                                    : mf_KelN_InnerProduct_Float_OpEnv_Neon(call);
+    const bool bytes = call.input().type == kU8;
+    const std::uint32_t result =
+        bytes ? mf_KelN_InnerProduct_Quant_OpEnv_Neon(call) : mf_KelN_InnerProduct_Float_OpEnv_Neon(call);
+    if (result == kNetOk) return kNetOk;
+    return KELN_FAIL(result, "%s",
+                     bytes ? "[ERROR] mf_KelN_InnerProduct_Quant_OpEnv_Neon"
+                           : "[ERROR] mf_KelN_InnerProduct_Float_OpEnv_Neon");
 }
 
 } // namespace nyxe::engine

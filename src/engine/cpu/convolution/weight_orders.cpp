@@ -1,12 +1,15 @@
 #include "engine/cpu/convolution/weight_orders.h"
 
+#include <algorithm>
+#include <limits>
 #include <type_traits>
 
 namespace nyxe::engine {
 namespace {
 
-template <class Stored, class T>
-void restore(const TransformedKernels& shape, const Stored* transformed, int zero, T* kernels) {
+// Gives every weight to `take`, in the order of plain kernels.
+template <class Stored, class Take>
+void restore(const TransformedKernels& shape, const Stored* transformed, const Take& take) {
     using Sum = std::conditional_t<std::is_same_v<Stored, float>, float, int>;
     const int depth = shape.dimensions == 3 ? 3 : 1;
     const std::ptrdiff_t blocks = (shape.outputs + 3) / 4, position = blocks * shape.inputs * 4;
@@ -26,7 +29,7 @@ void restore(const TransformedKernels& shape, const Stored* transformed, int zer
                             return axis(y, [&](int j) { return axis(x, [&](int k) { return at(i, j, k); }); });
                         };
                         const Sum value = depth == 3 ? axis(z, plane) : plane(0);
-                        *kernels++ = static_cast<T>(value / static_cast<Sum>(scale) + static_cast<Sum>(zero));
+                        take(value / static_cast<Sum>(scale));
                     }
                 }
             }
@@ -36,13 +39,26 @@ void restore(const TransformedKernels& shape, const Stored* transformed, int zer
 
 } // namespace
 
-void restore_kernels(const TransformedKernels& shape, const float* transformed, int, float* kernels) {
-    restore(shape, transformed, 0, kernels);
+void restore_kernels(const TransformedKernels& shape, const float* transformed, float* kernels) {
+    restore(shape, transformed, [&](float weight) { *kernels++ = weight; });
 }
 
-void restore_kernels(const TransformedKernels& shape, const std::int16_t* transformed, int zero,
-                     std::uint8_t* kernels) {
-    restore(shape, transformed, zero, kernels);
+bool restore_kernels(const TransformedKernels& shape, const std::int16_t* transformed, std::uint8_t* kernels,
+                     std::int32_t& zero) {
+    constexpr int kFastest = 128;
+    std::uint8_t* next = kernels;
+    int least = std::numeric_limits<int>::max(), most = std::numeric_limits<int>::min();
+    restore(shape, transformed, [&](int weight) {
+        least = std::min(least, weight);
+        most = std::max(most, weight);
+        *next++ = static_cast<std::uint8_t>(weight + kFastest);
+    });
+    if (next != kernels && most - least > 255) return false;
+    zero = next == kernels ? kFastest : std::clamp(kFastest, -least, 255 - most);
+    if (zero != kFastest)
+        std::transform(kernels, next, kernels,
+                       [&](std::uint8_t weight) { return static_cast<std::uint8_t>(weight + zero - kFastest); });
+    return true;
 }
 
 } // namespace nyxe::engine

@@ -29,8 +29,11 @@ struct TransformedKernels {
     int channels, outputs;
 };
 
-// The kernels as they were, [output][input][taps]. Bytes come out exactly, with the zero point added.
-void restore_kernels(const TransformedKernels& shape, const float* transformed, int zero, float* kernels);
-void restore_kernels(const TransformedKernels& shape, const std::int16_t* transformed, int zero, std::uint8_t* kernels);
+// The kernels as they were, [output][input][taps].
+void restore_kernels(const TransformedKernels& shape, const float* transformed, float* kernels);
+// The same as bytes with a zero point that serves them all, which may be another one than they had. False: these
+// numbers never were bytes.
+bool restore_kernels(const TransformedKernels& shape, const std::int16_t* transformed, std::uint8_t* kernels,
+                     std::int32_t& zero);
 
 } // namespace nyxe::engine

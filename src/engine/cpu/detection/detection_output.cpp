@@ -131,7 +131,7 @@ bool is_share(float value) { return value > 0.0f && value < 1.0f; }
 std::uint32_t mf_KelN_DetectionOutput_OpEnv_Run(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_DetectionOutputLayer>();
     if (!all_are(kF32, call))
-        return KELN_FAIL(kNetUnsupported, "[ERROR] The data type (U8) is not supported in detectionoutput.");
+        return KELN_FAIL(kNetInvalid, "[ERROR] The data type (U8) is not supported in detectionoutput.");
     if (!is_share(layer.overlap_threshold) || !is_share(layer.confidence_threshold))
         return KELN_FAIL(kNetInvalid, "[ERROR] fNmsThreshold:%f and fConfidenceThreshold:%f.",
                          static_cast<double>(layer.overlap_threshold), static_cast<double>(layer.confidence_threshold));

@@ -15,6 +15,9 @@ inline constexpr auto relu = [](float x) { return x <= 0.0f ? 0.0f : x; };
 inline constexpr auto relu6 = [](float x) { return x >= 6.0f ? 6.0f : relu(x); };
 inline constexpr auto prelu = [](float x, float slope) { return x <= 0.0f ? x * slope : x; };
 
+// For an input and an output of different shapes.
+std::uint32_t refuse_shapes(const OperatorCall& call);
+
 // What a layer's activation word and, for PReLU, its last constant ask for.
 struct FusedActivation {
     Activation kind = Activation::kNone;

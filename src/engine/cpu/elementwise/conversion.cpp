@@ -45,8 +45,10 @@ std::uint32_t pack(const KelN_Tensor& in, const KelN_Tensor& out, float multipli
 }
 
 std::uint32_t unpack(const KelN_Tensor& in, const KelN_Tensor& out, float multiplier) {
+    if (in.type == kI32 && out.type == kI32) return KELN_FAIL(kNetInvalid, "Error NEON Don't Support S32 type yet.");
     if (in.type != kI32 || (out.type != kF32 && out.type != kU8))
         return KELN_FAIL(kNetInvalid, "Error data type. %u %u ", in.type, out.type);
+    if (multiplier == 0) return KELN_FAIL(kNetInvalid, "Error: the multiplier is 0.");
     if (out.type == kF32)
         return convert<float, std::int32_t>(
             in, out, [step = 1.0f / multiplier](std::int32_t x) { return static_cast<float>(x) * step; });
@@ -56,36 +58,39 @@ std::uint32_t unpack(const KelN_Tensor& in, const KelN_Tensor& out, float multip
         in, out, [=](std::int32_t x) { return truncate<std::uint8_t>(static_cast<float>(x) * step + zero); });
 }
 
-// Rows padded by the first alignment, or batches by the third.
-bool is_packed(const KelN_Tensor& tensor) {
-    const std::uint32_t* step = tensor.alignment;
-    return step[kN] > 1 || (step[kC] == 1 && step[kH] > 1);
+KelN_Tensor tight(KelN_Tensor tensor) {
+    std::ranges::fill(tensor.alignment, 1);
+    return tensor;
 }
 
-using Conversion = std::uint32_t (*)(const KelN_Tensor& in, const KelN_Tensor& out, float multiplier);
+// Which side has the packed numbers.
+enum class Packed { kInput, kOutput };
 
-std::uint32_t change_numbers(const OperatorCall& call, const KelN_Tensor& packed, Conversion conversion) {
+std::uint32_t change_numbers(const OperatorCall& call, Packed side) {
     const auto& layer = call.layer<KelN_FixPointLayer>();
     const KelN_Tensor &in = call.input(), &out = call.output();
+    const bool packs = side == Packed::kOutput;
     if (!std::ranges::equal(in.shape, out.shape)) return KELN_FAIL(kNetInvalid, "Error size don't match.");
     if (layer.mode == kBorder || layer.mode > kLastMode)
-        return KELN_FAIL(kNetInvalid, "Error ,no support type in fixPoint [%u] ", layer.mode);
-    if (layer.mode == kInterleave || layer.mode == kRealign) return copy(in, out);
-    if (!is_packed(packed)) return KELN_FAIL(kNetInvalid, "Error Alignment in fixPoint [%d].", 4);
-    if (layer.multiplier == 0) return KELN_FAIL(kNetInvalid, "Error: the multiplier is 0.");
-    return conversion(in, out, static_cast<float>(layer.multiplier));
+        return KELN_FAIL(kNetInvalid, "Error ,no support type in %s [%u] ", packs ? "fixPoint" : "unfixPoint",
+                         layer.mode);
+    if (layer.mode == kInterleave || layer.mode == kRealign) return packs ? copy(in, tight(out)) : copy(tight(in), out);
+    const KelN_Tensor& packed = packs ? out : in;
+    if (!is_packed(packed))
+        return KELN_FAIL(kNetInvalid, "Error Alignment in fixPoint [%d].",
+                         packed.alignment[kC] != 1   ? 1
+                         : packed.alignment[kW] != 1 ? 3
+                                                     : 4);
+    return (packs ? pack : unpack)(in, out, static_cast<float>(layer.multiplier));
 }
 
-std::uint32_t mf_KelN_FixPoint_OpEnv_Run(const OperatorCall& call) { return change_numbers(call, call.output(), pack); }
-
-std::uint32_t mf_KelN_UnfixPoint_OpEnv_Run(const OperatorCall& call) {
-    return change_numbers(call, call.input(), unpack);
-}
+std::uint32_t mf_KelN_FixPoint_OpEnv_Run(const OperatorCall& call) { return change_numbers(call, Packed::kOutput); }
+std::uint32_t mf_KelN_UnfixPoint_OpEnv_Run(const OperatorCall& call) { return change_numbers(call, Packed::kInput); }
 
 std::uint32_t mf_KelN_Dequantize_OpEnv_Run(const OperatorCall& call) {
     const KelN_Tensor &in = call.input(), &out = call.output();
     if (in.type != kU8 || out.type != kF32)
-        return KELN_FAIL(kNetUnsupported, "Dequantize turns u8 into f32, not %u into %u.", in.type, out.type);
+        return KELN_FAIL(kNetInvalid, "Dequantize turns u8 into f32, not %u into %u.", in.type, out.type);
     if (!std::ranges::equal(in.shape, out.shape)) return KELN_FAIL(kNetInvalid, "Error size don't match.");
     const float scale = in.scale, offset = -(scale * static_cast<float>(zero_point(in)));
     map(

@@ -15,13 +15,13 @@ constexpr std::uint32_t kPerChannel = 2;
 bool shapes_agree(const OperatorCall& call) { return std::ranges::equal(call.input().shape, call.output().shape); }
 
 template <class Curve> std::uint32_t bend(const OperatorCall& call, const Curve& curve) {
-    if (!shapes_agree(call)) return KELN_FAIL(kNetInvalid, "Input and output differ in shape.");
+    if (!shapes_agree(call)) return refuse_shapes(call);
     map(grid<float>(call.output()), curve, grid<const float>(call.input()));
     return kNetOk;
 }
 
 template <class Curve> std::uint32_t bend_bytes(const OperatorCall& call, const Curve& curve) {
-    if (!shapes_agree(call)) return KELN_FAIL(kNetInvalid, "Input and output differ in shape.");
+    if (!shapes_agree(call)) return refuse_shapes(call);
     map_bytes(grid<std::uint8_t>(call.output()), grid<const std::uint8_t>(call.input()), curve);
     return kNetOk;
 }
@@ -106,7 +106,7 @@ std::uint32_t mf_KelN_Clamp_OpEnv_Run(const OperatorCall& call) {
     const auto* low = call.constants() > 1 ? call.constant_data<float>(1, channels) : high;
     if (high == nullptr || low == nullptr || call.constant(0).layout != kPerChannel)
         return KELN_FAIL(kNetInvalid, "[ERROR] The data layerout of max_coee is wrong.");
-    if (!shapes_agree(call)) return KELN_FAIL(kNetInvalid, "[ERROR] mf_KelN_Clamp_Neon_FL_InterFace.");
+    if (!shapes_agree(call)) return refuse_shapes(call);
     const auto out = grid<float>(call.output());
     const auto cut = [](float x, float upper, float lower) {
         const float below = x > upper ? upper : x;
@@ -125,7 +125,8 @@ std::uint32_t mf_KelN_Sigmoid_OpEnv_Run(const OperatorCall& call) {
 std::uint32_t mf_KelN_TanH_OpEnv_Run(const OperatorCall& call) {
     if (all_are(kF32, call)) return bend(call, [](float x) { return hyperbolic_tangent(x); });
     if (all_are(kU8, call)) return look_up(call);
-    return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Data Type (%d) in TanH", call.input().type);
+    if (call.input().type == kU16) return KELN_FAIL(kNetInvalid, "[ERROR] Unsupported Data Type (U16) in TanH");
+    return KELN_FAIL(kNetInvalid, "[ERROR] Unsupported Data Type (%d) in TanH", call.input().type);
 }
 
 std::uint32_t mf_KelN_HardSwish_OpEnv_Run(const OperatorCall& call) {

@@ -16,7 +16,6 @@ constexpr std::uint32_t kMostInputs = 20;
 
 constexpr auto kProductOf = [](auto a, auto b) { return a * b; };
 constexpr auto kSumOf = [](auto a, auto b) { return a + b; };
-constexpr auto kLargerOf = [](auto a, auto b) { return a > b || a != a ? a : b; };
 
 template <class T> struct Operands {
     Grid<const T> inputs[kMostInputs];
@@ -80,7 +79,7 @@ std::uint32_t combine_floats(const OperatorCall& call) {
     case Method::kProductToo:
         return has_groups(out, in) ? multiply_groups(out, in, activation) : combine(out, in, activation, kProductOf);
     case Method::kSum: return combine(out, in, activation, kSumOf);
-    case Method::kMaximum: return combine(out, in, activation, kLargerOf);
+    case Method::kMaximum: return combine(out, in, activation, kLarger);
     default: return KELN_FAIL(kNetUnsupported, "[ERROR] The type of eltwise.");
     }
 }

@@ -131,17 +131,19 @@ std::uint32_t mf_KelN_Axpy_OpEnv_Run(const OperatorCall& call) {
         return KELN_FAIL(kNetInvalid, "[ERROR] The number of input (%d) is wrong.", call.inputs());
     if (all_are(kF32, call)) return axpy_floats(call);
     if (all_are(kU8, call)) return axpy_bytes(call);
+    if (call.output().type == kF32) return KELN_FAIL(kNetInvalid, "[ERROR] The data type is wrong in Axpy(FL).");
+    if (call.output().type == kU8) return KELN_FAIL(kNetInvalid, "[ERROR] mf_KelN_Axpy_Quant_OpEnv_Neon_U8.");
     return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data type in Axpy.");
 }
 
 std::uint32_t mf_KelN_EqualSelect_OpEnv_Run(const OperatorCall& call) {
-    if (!all_are(kF32, call)) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data type in EqualSelect.");
+    if (call.output().type != kF32) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data type in EqualSelect.");
+    if (!all_are(kF32, call)) return KELN_FAIL(kNetInvalid, "[ERROR] mf_KelN_EqualSelect_OpEnv_Neon_FL.");
     const auto out = grid<float>(call.output());
     const auto first = grid<const float>(call.input(0));
     if (call.inputs() != 2) return KELN_FAIL(kNetInvalid, "[ERROR] mf_KelN_EqualSelect_OpEnv_Neon_FL.");
     const auto second = grid<const float>(call.input(1));
-    if (!same_shape(first, out) || !same_shape(second, out))
-        return KELN_FAIL(kNetInvalid, "[ERROR] mf_KelN_EqualSelect_Neon_FL_InterFace.");
+    if (!same_shape(first, out) || !same_shape(second, out)) return refuse_shapes(call);
     map(
         out, [](float a, float b) { return a == b ? a : 0.0f; }, first, second);
     return kNetOk;

@@ -1,5 +1,6 @@
 #include "engine/cpu/input_output/camera_planes.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "engine/core/catalogue.h"
@@ -13,7 +14,8 @@ bool is_single_plane(std::uint32_t layout) { return layout >= kYPlane && layout 
 bool is_packed(std::uint32_t layout) { return layout == kYuyv || layout == kUyvy; }
 bool is_semi_planar(std::uint32_t layout) { return layout == kNv21 || layout == kNv12; }
 
-std::uint32_t check(const KelN_IOLayer& io, const KelN_Tensor& tensor) {
+std::uint32_t check(const KelN_IOLayer& io, const KelN_Tensor& tensor, Way way) {
+    const bool enters = way == Way::kIn;
     const std::uint32_t channels = tensor.shape[kC];
     const std::uint32_t layout = io.layout;
     if (is_single_plane(layout)) {
@@ -23,14 +25,37 @@ std::uint32_t check(const KelN_IOLayer& io, const KelN_Tensor& tensor) {
     }
     if (is_packed(layout))
         return channels == 1 ? std::uint32_t{kNetOk}
-                             : KELN_FAIL(kNetInvalid, "[ERROR] The YUYV's channel size is wrong in input layer!");
+                             : KELN_FAIL(kNetInvalid, "%s",
+                                         enters ? "[ERROR] The YUYV's channel size is wrong in input layer!"
+                                                : "[ERROR] The channel size of output of YUYV is wrong!");
     if (channels != 2) {
-        const char* name = is_semi_planar(layout) ? "NV21 or NV12" : layout == kYuv422P ? "YUV422P" : "YV12 or I420";
-        return KELN_FAIL(kNetInvalid, "[ERROR] Wrong channel size in %s format!", name);
+        const char* name = is_semi_planar(layout) ? "NV21 or NV12"
+                           : layout == kYuv422P   ? "YUV422P"
+                           : enters               ? "YV12 or I420"
+                                                  : "YV12";
+        return KELN_FAIL(kNetInvalid, "[ERROR] Wrong channel size in %s format%s!", name,
+                         layout == kYuv422P && !enters ? " of output" : "");
     }
     if (is_semi_planar(layout) && !is_semi_planar(tensor.layout))
-        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data layout transform in Input OpEnv!");
+        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data layout transform in %s OpEnv!",
+                         enters ? "Input" : "Output");
     return kNetOk;
+}
+
+// Whether the tensor holds what the input layer wrote. Layers that pass a picture on leave it as it lies.
+bool is_as_read(KelN_Net& net, const KelN_Tensor& tensor) {
+    const KelN_Tensor* at = &tensor;
+    while (at->producer != 0) {
+        const LayerCall maker{net, at->producer};
+        if (const KelN_LayerClass* record = find_layer_class(maker);
+            record == nullptr || record->type == KelN_OpType::Input)
+            return true;
+        if (maker.inputs() == 0) return false;
+        const KelN_Tensor& from = maker.input();
+        if (from.type != at->type || !std::equal(from.shape, from.shape + 5, at->shape)) return false;
+        at = &from;
+    }
+    return true;
 }
 
 template <bool ToTensor> void copy_plane(const CameraRows& plane, std::uint8_t* host, std::uint8_t* tensor, bool swap) {
@@ -63,10 +88,7 @@ template <bool ToTensor> void copy(const CameraPicture& picture, const KelN_IOLa
 
 ChromaPlanes chroma_planes(KelN_Net& net, const KelN_Tensor& tensor) {
     const TensorStrides distance = strides(tensor);
-    const KelN_LayerClass* producer =
-        tensor.producer != 0 ? find_layer_class(LayerCall{net, tensor.producer}) : nullptr;
-    const bool packed = producer == nullptr || producer->type == KelN_OpType::Input;
-    const std::uint64_t row = packed ? distance.row / 2 : distance.row;
+    const std::uint64_t row = is_as_read(net, tensor) ? distance.row / 2 : distance.row;
     return {row, row * (tensor.shape[kH] / 2)};
 }
 
@@ -82,8 +104,9 @@ bool is_camera_layout(std::uint32_t layout) {
            is_single_plane(layout);
 }
 
-std::uint32_t lay_out(KelN_Net& net, const KelN_IOLayer& io, const KelN_Tensor& tensor, CameraPicture& picture) {
-    if (const std::uint32_t result = check(io, tensor); result != kNetOk) return result;
+std::uint32_t lay_out(KelN_Net& net, const KelN_IOLayer& io, const KelN_Tensor& tensor, Way way,
+                      CameraPicture& picture) {
+    if (const std::uint32_t result = check(io, tensor, way); result != kNetOk) return result;
     const std::uint64_t height = tensor.shape[kH];
     const std::uint64_t width = tensor.shape[kW];
     const std::uint64_t host_row = align_host(width, io.alignment[0]);

@@ -35,7 +35,9 @@ struct CameraPicture {
 bool is_camera_layout(std::uint32_t layout);
 
 // How a picture of the caller's layout lies in the tensor; a code when the tensor does not hold it.
-std::uint32_t lay_out(KelN_Net& net, const KelN_IOLayer& io, const KelN_Tensor& tensor, CameraPicture& picture);
+enum class Way { kIn, kOut };
+std::uint32_t lay_out(KelN_Net& net, const KelN_IOLayer& io, const KelN_Tensor& tensor, Way way,
+                      CameraPicture& picture);
 
 void copy_to_tensor(const CameraPicture& picture, const KelN_IOLayer& io, const KelN_Tensor& tensor);
 void copy_to_host(const CameraPicture& picture, const KelN_IOLayer& io, const KelN_Tensor& tensor);

@@ -35,12 +35,23 @@ template <class T> std::uint32_t read_same_type(const KelN_IOLayer& io, KelN_Ten
 std::uint32_t read_picture(KelN_Net& net, const KelN_IOLayer& io, KelN_Tensor& tensor) {
     CameraPicture picture;
     if (tensor.type != kU8) return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Layout (%d).", io.layout);
-    if (const std::uint32_t result = lay_out(net, io, tensor, picture); result != kNetOk) return result;
+    if (const std::uint32_t result = lay_out(net, io, tensor, Way::kIn, picture); result != kNetOk) return result;
     if (picture.same(tensor.shape[kN]))
         use_caller_buffer(io, tensor);
     else
         copy_to_tensor(picture, io, tensor);
     return kNetOk;
+}
+
+std::uint32_t refuse_input(const KelN_IOLayer& io, const KelN_Tensor& tensor) {
+    if (io.type == kU8 && tensor.type == kF32) return KELN_FAIL(kNetInvalid, "[ERROR] The data type of output.");
+    if (io.type == kU8 && tensor.type == kU8)
+        return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Layout (%u).", io.layout);
+    if (io.type != kU16) return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Layout.");
+    return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data layout in %s.",
+                     io.layout == kPlanar        ? "NCHW2NCHW(U16) of input"
+                     : io.layout == kInterleaved ? "NHWC2NCHW(U16) of input"
+                                                 : "input(U16)");
 }
 
 std::uint32_t run_input(const OperatorCall& call) {
@@ -51,11 +62,9 @@ std::uint32_t run_input(const OperatorCall& call) {
     if (io.type == 0) return tensor.type == 0 ? kNetOk : kNetInvalid;
     if (io.data == nullptr || tensor.bound == 0) return KELN_FAIL(kNetInvalid, "Error: the input has no data.");
     if (io.type == kU8 && is_camera_layout(io.layout)) return read_picture(call.net, io, tensor);
-    if (!known_layout(io.layout)) return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Layout (%d).", io.layout);
-    if (has_five_dimensions(io.layout) && tensor.layout != kPlanar5D)
-        return KELN_FAIL(kNetUnsupported, "Error: a five-dimensional buffer for a tensor of four dimensions.");
-    if (tensor.layout == kInterleaved)
-        return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Layout (%d).", tensor.layout);
+    if (!known_layout(io.layout) || (has_five_dimensions(io.layout) && tensor.layout != kPlanar5D) ||
+        tensor.layout == kInterleaved)
+        return refuse_input(io, tensor);
 
     if (io.type == kF32 && tensor.type == kF32) return read_same_type<float>(io, tensor);
     if (io.type == kU8 && tensor.type == kU8) return read_same_type<std::uint8_t>(io, tensor);
@@ -107,9 +116,22 @@ std::uint32_t write_picture(KelN_Net& net, const KelN_IOLayer& io, const KelN_Te
     CameraPicture picture;
     if (io.layout == kNv21 && tensor.layout == kNv12)
         return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data layout transform in Output OpEnv!");
-    if (const std::uint32_t result = lay_out(net, io, tensor, picture); result != kNetOk) return result;
+    if (const std::uint32_t result = lay_out(net, io, tensor, Way::kOut, picture); result != kNetOk) return result;
     copy_to_host(picture, io, tensor);
     return kNetOk;
+}
+
+std::uint32_t refuse_output(const KelN_IOLayer& io, const KelN_Tensor& tensor) {
+    if (io.type == kU8 && tensor.type == kU8)
+        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Layout of Output Data (%u).", io.layout);
+    if (io.type == kU8 && tensor.type == kF32)
+        return KELN_FAIL(kNetUnsupported, "Unsupported data layout transform in Output OpEnv!");
+    if (io.type != kU16)
+        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data layout transform in Output OpEnv!");
+    return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data layout in %s.",
+                     io.layout == kPlanar        ? "NCHW2NCHW(U16) of output"
+                     : io.layout == kInterleaved ? "NHWC2NCHW(U16) of output"
+                                                 : "output(U16)");
 }
 
 std::uint32_t run_output(const OperatorCall& call) {
@@ -126,7 +148,7 @@ std::uint32_t run_output(const OperatorCall& call) {
         return write_picture(call.net, io, tensor);
     const bool same_dimensions = io.layout != kPlanar5D || tensor.layout == kPlanar5D || tensor.shape[kD] == 1;
     if (!known_layout(io.layout) || io.layout == kInterleaved5D || tensor.layout == kInterleaved || !same_dimensions)
-        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data layout transform in Output OpEnv!");
+        return refuse_output(io, tensor);
 
     if (io.type == kF32 && tensor.type == kF32) return write_same_type<float>(io, tensor);
     if (io.type == kU8 && tensor.type == kU8) return write_same_type<std::uint8_t>(io, tensor);
@@ -137,6 +159,7 @@ std::uint32_t run_output(const OperatorCall& call) {
                       static_cast<std::uint8_t*>(io.data), output_placement(io), tensor.shape, to_sample);
         return kNetOk;
     }
+    if (io.type == kU8) return KELN_FAIL(kNetUnsupported, "Unsupported data type in Output OpEnv!");
     return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Data Type in output.");
 }
 

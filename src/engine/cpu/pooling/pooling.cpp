@@ -82,8 +82,11 @@ std::uint32_t pool_any_type(const OperatorCall& call, const Windows& windows, bo
 
 std::uint32_t mf_KelN_Pooling_OpEnv_Run(const OperatorCall& call) {
     const std::uint32_t method = call.layer<KelN_PoolingLayer>().method;
-    if (method != kMaximum && method != kAverage) return KELN_FAIL(kNetInvalid, "[ERROR] The type of pooling");
     if (call.outputs() == 2) return pool_with_places(call, windows_2d(call), method);
+    if (method != kMaximum && method != kAverage)
+        return KELN_FAIL(kNetInvalid, "%s",
+                         call.input().type == kU8 ? "[ERROR] The type of pooling is wrong."
+                                                  : "[ERROR] The type of pooling");
     return pool_any_type(call, windows_2d(call), method == kAverage);
 }
 

@@ -5,7 +5,6 @@
 namespace nyxe::engine {
 namespace {
 
-constexpr auto kLarger = [](auto a, auto b) { return b > a ? b : a; };
 constexpr auto kSum = [](auto a, auto b) { return a + b; };
 
 // Folds the rows that a window covers into one.
@@ -157,7 +156,8 @@ void maxima_with_places(const Grid<const float>& in, const Grid<float>& out, con
                     float largest = *(in.row(n, c, 0, rows.first) + columns.first);
                     for (std::ptrdiff_t y = rows.first; y < rows.last; ++y)
                         for (std::ptrdiff_t x = columns.first; x < columns.last; ++x)
-                            if (const float value = in.row(n, c, 0, y)[x]; value > largest) {
+                            if (const float value = in.row(n, c, 0, y)[x];
+                                value > largest || (std::isnan(value) && !std::isnan(largest))) {
                                 largest = value;
                                 place = y * in.extent[kColumn] + x;
                             }

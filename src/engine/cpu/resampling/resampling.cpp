@@ -84,20 +84,24 @@ std::uint32_t mf_KelN_ResizeBilinear_OpEnv_Run(const OperatorCall& call) {
     const KelN_Tensor &in = call.input(), &out = call.output();
     if (in.type != out.type || (in.type != kF32 && in.type != kU8))
         return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
+    if (in.type == kU8 && in.shape[kN] != out.shape[kN])
+        return KELN_FAIL(kNetInvalid, "Error: The batch size of input and output is not equal.");
     if (refuses_size(call) ||
         (in.type == kU8 && call.layer<KelN_ResizeBilinearLayer>().fraction_bits > kMostWeightBits))
         return KELN_FAIL(kNetInvalid, "[ERROR] Output Image Size Err: %u %u ", out.shape[kH], out.shape[kW]);
     return in.type == kF32 ? resize_bilinear<float, float>(call) : resize_bilinear<std::uint8_t, std::int32_t>(call);
 }
 
-// Picks elements of floats or bytes.
-template <class Index> std::uint32_t pick(const OperatorCall& call, const Index& index) {
+// Picks elements of floats or bytes; `refusal` is for others.
+template <class Index>
+std::uint32_t pick(const OperatorCall& call, const Index& index,
+                   const char* refusal = "Error: Unsupported Data Type.") {
     if (all_are(kF32, call)) {
         pick_elements(grid<float>(call.output()), grid<const float>(call.input()), index);
     } else if (all_are(kU8, call)) {
         pick_elements(grid<std::uint8_t>(call.output()), grid<const std::uint8_t>(call.input()), index);
     } else {
-        return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
+        return KELN_FAIL(kNetUnsupported, "%s", refusal);
     }
     return kNetOk;
 }
@@ -123,14 +127,17 @@ std::uint32_t mf_KelN_UpSample_OpEnv_Run(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_UpSampleLayer>();
     const std::uint32_t *in = call.input().shape, *out = call.output().shape;
     const std::uint32_t factor = layer.factor;
+    if (in[kC] != out[kC])
+        return KELN_FAIL(kNetInvalid, "Error: The channel number of input is not equal to the output in upsample.");
     if (!same_planes(call) || factor < 1 || out[kH] != in[kH] * factor || out[kW] != in[kW] * factor)
         return KELN_FAIL(kNetInvalid,
                          "Error: In/Out Img size of upsample  iInpImgWth: %u, iOutImgWth: %u, iInpImgHgt: %u, "
                          "iOutImgHgt: %u ",
                          in[kW], out[kW], in[kH], out[kH]);
-    const std::uint32_t code = pick(call, [&](GridAxis axis, std::ptrdiff_t i) {
+    const auto index = [&](GridAxis axis, std::ptrdiff_t i) {
         return axis == kRow || axis == kColumn ? i / static_cast<std::ptrdiff_t>(factor) : i;
-    });
+    };
+    const std::uint32_t code = pick(call, index, "Error: Unsupported Data Type in Upsample.");
     if (code == kNetOk && call.output().type == kF32 && layer.multiplier != 1.0f) {
         const auto result = grid<float>(call.output());
         map(
@@ -146,7 +153,7 @@ std::uint32_t mf_KelN_Unpooling_OpEnv_Run(const OperatorCall& call) {
         return KELN_FAIL(kNetInvalid,
                          "[ERROR] The parameters between mask(h:%u w:%u) and input(h:%u, w:%u) is wrong in unpooling",
                          mask.shape[kH], mask.shape[kW], data.shape[kH], data.shape[kW]);
-    if (!all_are(kF32, call)) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported data type(%u).", data.type);
+    if (!all_are(kF32, call)) return KELN_FAIL(kNetInvalid, "[ERROR] Unsupported data type(%u).", data.type);
     const auto values = grid<const float>(data), places = grid<const float>(mask);
     const auto out = grid<float>(call.output());
     const std::ptrdiff_t area = out.extent[kRow] * out.extent[kColumn];

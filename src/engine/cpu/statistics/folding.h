@@ -22,7 +22,6 @@ Value fold_stretch(const T* data, std::ptrdiff_t count, Value start, const Fold&
 }
 
 inline constexpr auto kAddition = [](auto a, auto b) { return a + b; };
-inline constexpr auto kLarger = [](auto a, auto b) { return b > a ? b : a; };
 inline constexpr float kLowest = -3.4028235e38f;
 
 inline float sum(const float* data, std::ptrdiff_t count) {

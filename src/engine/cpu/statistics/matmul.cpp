@@ -47,11 +47,12 @@ void multiply(const Matrix& first, const Matrix& second, float* out, std::ptrdif
         multiply_rows<1>(first.data + i * first.row_step, first, second, out + i * out_step, out_step);
 }
 
+// Its planes are padded as those of an input are.
 Grid<const float> constant(const OperatorCall& call) {
-    if (call.constants() == 0) return {};
-    const auto [n, c, h, w, d] = call.constant(0).shape;
-    const float* values = call.constant_data<float>(0, std::uint64_t{n} * c * h * w * d);
-    return values != nullptr ? dense(values, Extents{n, c, d, h, w}) : Grid<const float>{};
+    if (call.constants() == 0 || call.constant(0).type != kF32) return {};
+    auto values = grid<const float>(call.constant(0));
+    values.data = call.constant_data<float>(0, strides(call.constant(0)).all);
+    return values;
 }
 
 // Vectors that lie along the channels become the rows of one matrix.

@@ -153,7 +153,7 @@ std::uint32_t mf_KelN_InstanceNorm_OpEnv_Run(const OperatorCall& call) {
         return KELN_FAIL(kNetInvalid, "[ERROR] Input and output of InstanceNorm differ in shape.");
     if (all_are(kF32, call)) return instance_norm_floats(call);
     if (all_are(kU8, call)) return instance_norm_bytes(call);
-    return KELN_FAIL(kNetUnsupported, "[ERROR] The data type is wrong.");
+    return KELN_FAIL(kNetInvalid, "[ERROR] The data type is wrong.");
 }
 
 // (x - mean) x factor, with constants of the model for each channel.
@@ -181,7 +181,9 @@ std::uint32_t mf_KelN_Normalize_OpEnv_Run(const OperatorCall& call) {
 // Divides the values of all channels at a place by their common length.
 std::uint32_t mf_KelN_NormalizeNN_OpEnv_Run(const OperatorCall& call) {
     const auto& layer = call.layer<KelN_NormalizeNNLayer>();
-    if (!all_are(kF32, call)) return KELN_FAIL(kNetUnsupported, "[ERROR] The data type is wrong in NormalizeNN.");
+    if (call.input().type == kU8)
+        return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Data Type (U8) in NormalizeNN.");
+    if (!all_are(kF32, call)) return KELN_FAIL(kNetInvalid, "[ERROR] The data type is wrong in NormalizeNN.");
     if (layer.across_channels != 1 || layer.order != 2.0f)
         return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported param in NormalizeNN.");
     if (!shapes_agree(call)) return KELN_FAIL(kNetInvalid, "[ERROR] mf_KelN_NormalizeNN_Neon_FL.");
@@ -212,6 +214,7 @@ std::uint32_t mf_KelN_Reduction_OpEnv_Run(const OperatorCall& call) {
     if (call.input().shape[kC] * call.input().shape[kH] * call.input().shape[kW] == 0) return kNetInvalid;
     if (all_are(kU8, call) && axes == Reduced::kPlanes && operation == KelN_ReductionLayer::kMean)
         return mean_of_bytes(call);
+    if (all_are(kU8, call)) return KELN_FAIL(kNetInvalid, "[Error]: Bytes are reduced to the mean of planes only.");
     if (!all_are(kF32, call)) return KELN_FAIL(kNetUnsupported, "[Error]: Unsupported data type in Reduction.");
     if (axes == Reduced::kNothingKnown) return KELN_FAIL(kNetInvalid, "Unsupported attribute of axis in ReductionOp.");
     if (operation != KelN_ReductionLayer::kMean && operation != KelN_ReductionLayer::kSum &&

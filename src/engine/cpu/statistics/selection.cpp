@@ -24,7 +24,7 @@ template <class Out> std::uint32_t find_places(const OperatorCall& call, GridAxi
             for (std::ptrdiff_t i = 0; i < places.count; ++i) {
                 const float value = from[k * along + i * places.in_step];
                 place[i] = value > most[i] ? static_cast<std::int32_t>(k) : place[i];
-                most[i] = kLarger(most[i], value);
+                most[i] = value > most[i] ? value : most[i];
             }
         for (std::ptrdiff_t i = 0; i < places.count; ++i) to[i * places.out_step] = static_cast<Out>(place[i]);
     });
@@ -72,6 +72,7 @@ std::uint32_t mf_KelN_MaxSelect_OpEnv_Run(const OperatorCall& call) {
 
 // Shares of the largest channel; small ones become 0, and the rest sums to 1.
 std::uint32_t mf_KelN_MaxSelectNorm_OpEnv_Run(const OperatorCall& call) {
+    if (call.input().type == kU8) return KELN_FAIL(kNetUnsupported, "[ERROR] Unsupported Data Type(U8)");
     if (!all_are(kF32, call)) return KELN_FAIL(kNetUnsupported, "Error: Unsupported Data Type.");
     if (!shapes_agree(call)) return KELN_FAIL(kNetInvalid, "The output of MaxSelectNorm has another shape.");
     const auto& layer = call.layer<KelN_MaxSelectNormLayer>();

@@ -78,7 +78,9 @@ std::uint32_t softmax_bytes(const OperatorCall& call, GridAxis axis) {
 
 std::uint32_t mf_KelN_Softmax_OpEnv_Run(const OperatorCall& call) {
     const std::uint32_t axis = call.layer<KelN_SoftmaxLayer>().axis;
-    if (axis < kC || axis > kW) return KELN_FAIL(kNetUnsupported, "Error: Unsupported softmax.");
+    if (axis < kC || axis > kW)
+        return KELN_FAIL(kNetUnsupported, "%s",
+                         call.input().type == kU8 ? "Error: Unsupported softmax." : "Error: Unsupported Softmax Type.");
     if (!std::ranges::equal(call.input().shape, call.output().shape))
         return KELN_FAIL(kNetInvalid, "Error: input and output of the softmax differ in shape.");
     if (all_are(kF32, call)) return softmax_floats(call, kAxisOfField[axis]);
