@@ -177,8 +177,8 @@ void print_row(const Row& row, cv::Size size, const tools::Options& options, con
     settings.black_levels = row.black;
     const SimulatedCapture capture = simulate(make_scene(row, size), settings);
     SimulatedCapture frames = capture;
-    tools::Shot shot =
-        options.plain ? tools::shoot_with_engine(frames, options) : tools::shoot_exported(frames, options.camera_state);
+    tools::Shot shot = options.through_engine ? tools::shoot_with_engine(frames, options)
+                                              : tools::shoot_exported(frames, options.camera_state);
     if (shot.samples.empty() || shot.record.reference < 0) {
         std::printf("%-26s no picture, result %d\n", row.name.c_str(), shot.result);
         return;
@@ -234,10 +234,11 @@ int main(int count, char** arguments) {
         else if (more && std::strcmp(arguments[i], "--seed") == 0)
             seed = static_cast<std::uint32_t>(std::atoi(arguments[++i]));
         else if (std::strcmp(arguments[i], "--plain") == 0)
-            options.plain = true; // methods
+            options.through_engine = true; // with the plain methods
         else
             filter = arguments[i];
     }
+    if (options.through_engine) options.methods = nyxe::plain_methods(options.camera_state);
     if (!out.empty()) std::filesystem::create_directories(out);
     std::vector<Row> rows = drawn_scenes();
     add_changes(rows);

@@ -70,7 +70,7 @@ std::optional<Brightness> shoot(const Scene& scene, const Options& options, cons
     const SimulatedCapture capture = simulate(scene, settings);
     SimulatedCapture frames = capture;
     tools::Options methods;
-    methods.plain = options.plain;
+    methods.methods = plain_methods(3);
     tools::Shot shot = options.plain ? tools::shoot_with_engine(frames, methods) : tools::shoot_exported(frames);
     if (shot.samples.empty() || shot.record.reference < 0) {
         std::printf("%-44s no picture, result %d\n", name.c_str(), shot.result);

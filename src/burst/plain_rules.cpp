@@ -17,10 +17,12 @@ PlainRules mf_rules(const NoiseModel& noise, std::uint32_t lux_index) {
 }
 
 PlainRules lumfa_rules(const NoiseModel& noise, int luminance_white, float corner_noise) {
-    const float scale = static_cast<float>(luminance_white) / 1023, square = scale * scale;
+    // The mean that the slope is multiplied by has the finer scale already: with its square, the same scene would count
+    // as noisier there.
+    const float scale = static_cast<float>(luminance_white) / 1023;
     return {.corners = CornerUser::kLumfa,
             .luminance_white = luminance_white,
-            .luminance = {noise.slope * square, noise.offset * square},
+            .luminance = {noise.slope * scale, noise.offset * scale * scale},
             .least = 0,
             .corner_noise = corner_noise,
             .dark = static_cast<float>(luminance_white) * 0.02f,

@@ -122,14 +122,14 @@ void CaptureRun::align() {
     aligned_ = guarded([&] {
         const bool alone = set_.tuning.one_exposure != 0;
         const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
-        std::optional<std::vector<AlignedExposure>> exposures =
+        std::vector<AlignedExposure> exposures =
             get_warp_matrix(frames, set_.tuning, set_.tuning.methods.camera_motion);
-        if (!exposures || cancelled_) return KEL_NYXE_OK;
+        if (cancelled_) return KEL_NYXE_OK;
         const bool plain = set_.tuning.methods.ghosts == Method::kPlain;
         const Differences differences = plain ? Differences::kAll : Differences::kBeyondNoise;
         GhostMasks masks =
-            alone ? GhostMasks() : calc_ghost_area(*exposures, set_.tuning, reference().totalGain, differences);
-        bracket_ = {std::move(*exposures), People(), std::move(masks)};
+            alone ? GhostMasks() : calc_ghost_area(exposures, set_.tuning, reference().totalGain, differences);
+        bracket_ = {std::move(exposures), People(), std::move(masks)};
         return KEL_NYXE_OK;
     });
 }

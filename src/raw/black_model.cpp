@@ -133,7 +133,7 @@ int move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, s
                 std::hypot(1.86f * median(levels) / std::sqrt(static_cast<float>(levels.size())), doubt);
             // Nothing is darker than black. Else someone in white stands there, and in the burst elsewhere.
             const float darkest = quantile(seen, 0.05), noise = quantile(seen, 0.25) - darkest;
-            if (level > darkest + kSure * std::hypot(noise, error)) continue;
+            if (level > darkest + 2.5f * noise + 1) continue;
             const float weight = 1 / (error * error + drift * drift + kRounded);
             sums[position] += weight * level;
             weights[position] += weight;

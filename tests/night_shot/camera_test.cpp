@@ -55,8 +55,8 @@ TEST_F(Quality, FusesAllExposuresAtOnceOnRequest) {
         const auto judge = [&](bool at_once) {
             Options options;
             options.merge = MergeMode::kMf;
-            options.plain = at_once;
             options.camera_state = 1;
+            if (at_once) options.methods = plain_methods(1);
             Capture frames = *capture_;
             shot_ = shoot_with_engine(frames, options);
             EXPECT_EQ(shot_.record.ending, Ending::kFused);
@@ -72,6 +72,25 @@ TEST_F(Quality, FusesAllExposuresAtOnceOnRequest) {
         EXPECT_GT(lights.white, 0.98);
         EXPECT_LT(lights.dull, usual_lights.dull + 0.01);
     }
+}
+
+TEST_F(Quality, PlainMethodsTakeWholePicturesWithEachMerge) {
+    capture_.emplace(sim::simulate(sim::street_scene(800, 600), {.exposures = kUsual}));
+    for (const int state : {3, 2})
+        for (const MergeMode merge : {MergeMode::kPlexo, MergeMode::kMf, MergeMode::kVanto, MergeMode::kLumfa}) {
+            Options options;
+            options.merge = merge;
+            options.camera_state = state;
+            options.methods = plain_methods(state);
+            Capture frames = *capture_;
+            shot_ = shoot_with_engine(frames, options);
+            ASSERT_EQ(shot_.result, 0) << name_of(merge) << ", state " << state;
+            EXPECT_EQ(shot_.record.ending, Ending::kFused);
+            const sim::PictureScore found = score();
+            EXPECT_GT(found.gain, 3) << name_of(merge) << ", state " << state;
+            EXPECT_GT(found.detail, 0.7) << name_of(merge) << ", state " << state;
+            EXPECT_GT(score_lights(picture(), *capture_, shot_.record.reference, &shot_.rect).white, 0.98);
+        }
 }
 
 // One scene mode wants the merged burst alone, brightened. The darker exposures may then be of no use.

@@ -7,6 +7,28 @@
 namespace nyxe::tools {
 namespace {
 
+// By how many stops red and blue are too bright beside green, in each dark area.
+std::pair<std::vector<double>, std::vector<double>> tints_of_shadows(const cv::Mat& truth,
+                                                                     View<const std::uint16_t> samples) {
+    constexpr int kArea = 64;
+    std::vector<double> red, blue;
+    for (int top = kArea; top + 2 * kArea <= truth.rows; top += kArea)
+        for (int left = kArea; left + 2 * kArea <= truth.cols; left += kArea) {
+            double seen[4] = {}, real[4] = {};
+            for (int y = 0; y < kArea; ++y)
+                for (int x = 0; x < kArea; ++x) {
+                    seen[y % 2 * 2 + x % 2] += samples.at(left + x, top + y);
+                    real[y % 2 * 2 + x % 2] += truth.at<float>(top + y, left + x);
+                }
+            const double light = real[1] / (kArea * kArea / 4.0);
+            if (light < 0.0015 || light > 0.008) continue;
+            const double green = (seen[1] + seen[2]) / (real[1] + real[2]);
+            red.push_back(std::log2(seen[0] / real[0] / green));
+            blue.push_back(std::log2(seen[3] / real[3] / green));
+        }
+    return {red, blue};
+}
+
 TEST_F(Quality, LiftsADarkStreetOutOfTheNoise) {
     shoot(sim::street_scene(1024, 768).dimmed(0.5f));
     const sim::PictureScore found = score();
@@ -84,6 +106,35 @@ TEST_F(Quality, KeepsColours) {
     for (int i = 0; i < 3; ++i) {
         EXPECT_NEAR(tint(grays[i]).first, 1, 0.15) << i;
         EXPECT_NEAR(tint(grays[i]).second, 1, 0.15) << i;
+    }
+}
+
+// Noise ends at black, and that by another share in every colour.
+TEST_F(Quality, DarkShadowsAreNeitherReddishNorBluish) {
+    struct Dark {
+        const char* scene;
+        float gain, light; // in stops
+        float black;
+        std::uint32_t seed;
+    };
+    for (const Dark& dark : {Dark{"portrait", 48, -1.5f, 64, 5115},
+                             {"portrait", 48, -1.5f, 32, 13},
+                             {"portrait", 64, -1, 64, 12},
+                             {"room", 64, -1, 80, 22},
+                             {"street", 32, -1, 16, 31}}) {
+        SCOPED_TRACE(testing::Message() << dark.scene << " " << dark.seed);
+        sim::CaptureSettings settings{.exposures = kUsual};
+        settings.sensor_gain = dark.gain;
+        settings.black_levels.fill(dark.black);
+        settings.seed = dark.seed;
+        shoot(sim::drawn_scene(dark.scene, 1500, 1000)->dimmed(std::exp2(dark.light)), settings);
+        auto [red, blue] = tints_of_shadows(capture_->truth(shot_.record.reference), picture().samples);
+        ASSERT_GT(red.size(), 8u);
+        for (std::vector<double>* errors : {&red, &blue}) {
+            const auto middle = errors->begin() + static_cast<std::ptrdiff_t>(errors->size() / 2);
+            std::nth_element(errors->begin(), middle, errors->end());
+            EXPECT_NEAR(*middle, 0, 0.08) << (errors == &red ? "red" : "blue");
+        }
     }
 }
 

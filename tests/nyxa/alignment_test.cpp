@@ -45,7 +45,7 @@ struct Bracket {
         tuning.down_scale = 2;
         tuning.ghost_base_thr = 16;
         tuning.lowlow_level = 0.03f;
-        exposures = get_warp_matrix(records, tuning, motion).value();
+        exposures = get_warp_matrix(records, tuning, motion);
         ghosts = calc_ghost_area(exposures, tuning, records[2].totalGain).ghosts;
         std::vector<cv::Mat> spares;
         darker = raw_warp(records, exposures, spares);

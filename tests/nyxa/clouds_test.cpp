@@ -56,7 +56,35 @@ double left_of_wave(const Walls& walls, BayerChannel channel) {
     return product / power / walls.wave[static_cast<std::size_t>(channel)];
 }
 
+// How far off the mean of a colour is afterwards, as a share, where the denoiser made it `error` times as bright.
+double off_mean(float light, float noise, BayerChannel channel, float error) {
+    Frame noisy, denoised;
+    std::mt19937 random(7);
+    std::normal_distribution<float> spread(light, noise);
+    const auto has_channel = [&](int x, int y) { return y % 2 * 2 + x % 2 == bayer_positions(ZBP_RGGB)[channel]; };
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            noisy.record().view().at(x, y) = static_cast<std::uint16_t>(std::max(spread(random) + 0.5f, 0.0f));
+            denoised.record().view().at(x, y) =
+                static_cast<std::uint16_t>((has_channel(x, y) ? error : 1) * light + 0.5f);
+        }
+    dissolve_clouds(noisy.record(), denoised.record());
+    double sum = 0;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            if (has_channel(x, y)) sum += denoised.record().view().at(x, y);
+    return sum / (kWidth * kHeight / 4.0) / light - 1;
+}
+
 } // namespace
+
+// The mean of the noisy samples is a third too bright there: black has cut off what lies below.
+TEST(Clouds, ShadowsHaveTheColourThatTheirNoiseLiesAbout) {
+    for (const BayerChannel channel : {kRed, kBlue})
+        for (const float error : {0.85f, 1.0f, 1.15f})
+            EXPECT_NEAR(off_mean(100, 150, channel, error), 0, 0.04) << channel << ", " << error;
+    EXPECT_NEAR(off_mean(1000, 50, kRed, 1.05f), 0.05, 0.005) << "what noise doesn't bring to black stays";
+}
 
 TEST(Clouds, OfLightDissolveInTheNoiseAndEdgesStay) {
     constexpr std::array<float, 4> kLight = {8, 8, 8, 8};

@@ -103,7 +103,7 @@ TEST(BlackLevels, WhatIsWhiteInEveryExposureIsNotBlack) {
 
 // Somebody in white has left before the burst: there the darker exposure shows no less than the others.
 TEST(BlackLevels, WhoPassesInWhiteIsNotBlack) {
-    const Frame dark(1024, 1024, {85, 85, 85, 340}), bright(1024, 1024, {340, 340, 340, 340});
+    const Frame dark(1024, 1024, {60, 85, 100, 340}), bright(1024, 1024, {240, 340, 400, 340});
     _tag_RAWImage frames[] = {dark.record, bright.record};
     frames[0].shutter = 1 / 40.0f;
     frames[1].shutter = 1 / 10.0f;

@@ -25,7 +25,7 @@ DSKMG_Param parameters(const Capture& capture, const Options& options) {
     param.use_hta = 2;
     param.use_plexo = options.merge.value_or(MergeMode::kPlexo) == MergeMode::kPlexo;
     param.merge = options.merge;
-    if (options.plain) param.methods = plain_methods(options.camera_state);
+    param.methods = options.methods;
     param.camerastate = options.camera_state;
     param.cameramode = capture.camera_mode;
     param.width = capture.width;

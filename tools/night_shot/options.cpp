@@ -35,6 +35,7 @@ std::optional<MergeMode> merge_mode(std::string_view name) {
 Options parse_options(int count, char** arguments) {
     Options options;
     std::vector<std::string_view> places;
+    bool plain = false;
     for (int i = 1; i < count; ++i) {
         const std::string_view option = arguments[i];
         if (!option.starts_with("--")) {
@@ -52,7 +53,7 @@ Options parse_options(int count, char** arguments) {
             options.merge = merge_mode(value);
         } else if (option == "--methods") {
             if (value != "best" && value != "plain") throw UsageError("--methods takes best or plain");
-            options.plain = value == "plain";
+            plain = value == "plain";
         } else if (option == "--only") {
             if (value != "merge") throw UsageError("--only takes merge");
             options.only_merge = true;
@@ -65,6 +66,7 @@ Options parse_options(int count, char** arguments) {
         }
     }
     if (places.size() != 2) throw UsageError(kUsage);
+    if (plain) options.methods = plain_methods(options.camera_state);
     options.capture = places[0];
     options.out = places[1];
     return options;

@@ -23,7 +23,7 @@ struct Options {
     // These lead past the exported functions, straight to the engine.
     bool through_engine = false;
     std::optional<MergeMode> merge; // empty: as the camera mode says
-    bool plain = false; // methods
+    Methods methods;
     bool only_merge = false;
     int camera_state = 3;
     int ai = 1;

@@ -60,17 +60,27 @@ void place(AlignedExposure& exposure, const std::optional<Homography>& motion) {
     if (exposure.homography) get_homo_offset(*exposure.homography, exposure.offset_x, exposure.offset_y);
 }
 
-void place_on_last(std::vector<AlignedExposure>& exposures, Method method) {
+// Whoever passes may make a darker exposure the brighter one, and so does a camera that reports them wrongly: such
+// pictures don't lie on each other, and aren't made equally bright.
+bool get_brighter(const std::vector<AlignedExposure>& exposures) {
+    return std::ranges::is_sorted(exposures, {}, &AlignedExposure::avg_lum_gray);
+}
+
+std::vector<std::optional<Homography>> find_motions(std::vector<AlignedExposure>& exposures, Method method) {
+    if (!get_brighter(exposures)) return std::vector<std::optional<Homography>>(exposures.size() - 1);
     const cv::Mat& reference = exposures.back().matched;
     std::vector<cv::Mat> darker;
     for (std::size_t i = 0; i + 1 < exposures.size(); ++i) {
         calcHistMatchLut(exposures[i].matched, reference);
         darker.push_back(exposures[i].matched);
     }
-    const std::vector<std::optional<Homography>> motions =
-        method == Method::kPlain ? CornerMotion(reference, CornerUser::kExposures).find(darker)
-                                 : Registration(reference).find(darker);
-    for (std::size_t i = 0; i < darker.size(); ++i) place(exposures[i], motions[i]);
+    return method == Method::kPlain ? CornerMotion(reference, CornerUser::kExposures).find(darker)
+                                    : Registration(reference).find(darker);
+}
+
+void place_on_last(std::vector<AlignedExposure>& exposures, Method method) {
+    const std::vector<std::optional<Homography>> motions = find_motions(exposures, method);
+    for (std::size_t i = 0; i < motions.size(); ++i) place(exposures[i], motions[i]);
 }
 
 void move_thumbnails(AlignedExposure& exposure) {
@@ -96,16 +106,11 @@ void log_alignment(const std::vector<AlignedExposure>& exposures) {
 
 } // namespace
 
-std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames,
-                                                            const effect_param& tuning, Method motion) {
+std::vector<AlignedExposure> get_warp_matrix(const std::vector<_tag_RAWImage>& frames, const effect_param& tuning,
+                                             Method motion) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     QV_ASSERT(!frames.empty());
     std::vector<AlignedExposure> exposures = make_thumbnails(frames, tuning);
-    if (!std::is_sorted(exposures.begin(), exposures.end(), [](const AlignedExposure& a, const AlignedExposure& b) {
-            return a.avg_lum_gray < b.avg_lum_gray;
-        }))
-        return std::nullopt;
-
     place_on_last(exposures, motion);
     for (AlignedExposure& exposure : exposures) {
         exposure.avg_lum = calcImg_Lum(exposure.matched);

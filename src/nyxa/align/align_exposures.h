@@ -33,10 +33,10 @@ struct AlignedExposure {
     __tag_rect covered = {}; // the part of the reference that it shows
 };
 
-// `frames` holds one frame of each exposure, from the darkest to the reference. Nothing when their pictures don't get
-// brighter in that order: they are no bracket, whatever the camera said. The plain method follows corners.
-std::optional<std::vector<AlignedExposure>> get_warp_matrix(const std::vector<_tag_RAWImage>& frames,
-                                                            const effect_param& tuning, Method motion = Method::kBest);
+// `frames` holds one frame of each exposure, from the darkest to the reference. None of them is aligned when their
+// pictures don't get brighter in that order. The plain method follows corners.
+std::vector<AlignedExposure> get_warp_matrix(const std::vector<_tag_RAWImage>& frames, const effect_param& tuning,
+                                             Method motion = Method::kBest);
 
 // The colours, moved onto the reference.
 cv::Mat move_colours(const AlignedExposure& exposure);

@@ -2,10 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <utility>
 #include <vector>
+
+#include <opencv2/imgproc.hpp>
 
 #include "base/bayer.h"
 #include "base/between.h"
@@ -34,18 +38,49 @@ struct Means {
                 light[place] += samples[place / 2][x] / kCount;
                 noise[place] += squares[place / 2][x] / (kCount * kCount);
             }
+        for (std::size_t place = 0; place < 4; ++place)
+            cut[place] = std::clamp(kDeviations - light[place] / std::sqrt(kCount * noise[place] + 1), 0.0f, 1.0f);
+        if (*std::max_element(cut.begin(), cut.end()) > 0) compare(noisy, left, top);
+    }
+
+    // By how much the noisy samples lie higher than the denoised ones: `higher` / `near`. Black cuts their noise off
+    // below, which lifts their mean. So those far above count no more than those far below.
+    void compare(View<const std::uint16_t> noisy, int left, int top) {
+        constexpr float kNear = 32;
+        const auto level_of = [&](std::size_t row) {
+            const float even = light[2 * row], odd = light[2 * row + 1];
+            return Lanes8{even, odd, even, odd, even, odd, even, odd};
+        };
+        const Lanes8 levels[2] = {level_of(0), level_of(1)};
+        const Lanes8 reach[2] = {limited(levels[0], 1, kNear), limited(levels[1], 1, kNear)};
+        Lanes8 sums[2] = {}, counts[2] = {};
+        for (int y = 0; y < kSide; ++y) {
+            const Lanes8 most = reach[y % 2], above = to_lanes(vld1q_u16(noisy.row(top + y) + left)) - levels[y % 2];
+            const Lanes8 size = size_of(above);
+            counts[y % 2] += size < most ? Lanes8{} + 1 : Lanes8{};
+            sums[y % 2] += size < most ? above : above > 0 ? most : -most;
+        }
+        for (std::size_t place = 0; place < 4; ++place)
+            for (std::size_t x = place % 2; x < kSide; x += 2) {
+                higher[place] += sums[place / 2][x];
+                near[place] += counts[place / 2][x];
+            }
     }
 
     static constexpr float kCount = kSide * kSide / 4.0f;
+    static constexpr float kDeviations = 4; // above black: noise hardly reaches down from there
     std::array<float, 4> light = {};
     std::array<float, 4> noise = {}; // the variance of that mean, by what the denoiser took away
+    std::array<float, 4> cut = {};   // whether noise reaches black, 0..1
+    std::array<float, 4> higher = {}, near = {};
 };
 
 class Clouds {
 public:
     Clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised)
         : cols_((denoised.width + kSide - 1) / kSide), rows_((denoised.height + kSide - 1) / kSide),
-          light_(cols_, rows_), red_(cols_, rows_), blue_(cols_, rows_), gains_(3, light_.value) {
+          light_(cols_, rows_), red_(cols_, rows_), blue_(cols_, rows_), gains_(3, light_.value),
+          drift_(rows_, cols_, CV_32FC(kFacts)) {
         const std::array<int, 4> places = bayer_positions(denoised.bayer);
         parallel_each(rows_, [&](int y) {
             // The last areas reach back into those before them.
@@ -53,8 +88,10 @@ public:
             for (int x = 0; x < cols_; ++x)
                 set(x, y, Means(noisy.view(), denoised.view(), std::min(x * kSide, denoised.width - kSide), top),
                     places);
-            for (NoisyAreas* areas : {&light_, &red_, &blue_}) areas->end_row(y);
         });
+        constexpr int kWide = 17; // areas: over fewer of them the noise shows
+        cv::blur(drift_, wide_drift_, {kWide, kWide}, {-1, -1}, cv::BORDER_CONSTANT); // nothing beyond the frame tells
+        parallel_each(rows_, [&](int y) { set_light(y); });
         constexpr float kFarthest = 2; // deviations squared: faint textures differ by little more
         calm_light(light_, cols_, rows_, kFarthest);
         calm_colours();
@@ -88,17 +125,39 @@ private:
         const float green = (at(means.light, kGreenOnRed) + at(means.light, kGreenOnBlue)) / 2;
         const float red = at(means.light, kRed), blue = at(means.light, kBlue);
         const float light = (red + 2 * green + blue) / 4 + kBlack;
-        light_.value.row(y)[x] = light;
         light_.noise.row(y)[x] = (means.noise[0] + means.noise[1] + means.noise[2] + means.noise[3]) / 16 + kRounding;
-        const auto set_colour = [&](NoisyAreas& colour, float mean, float noise) {
-            colour.value.row(y)[x] = (mean - green) / light;
-            colour.noise.row(y)[x] = (noise + kRounding) / (light * light);
-        };
-        set_colour(red_, red, at(means.noise, kRed));
-        set_colour(blue_, blue, at(means.noise, kBlue));
+        red_.noise.row(y)[x] = (at(means.noise, kRed) + kRounding) / (light * light);
+        blue_.noise.row(y)[x] = (at(means.noise, kBlue) + kRounding) / (light * light);
         gains_[0].row(y)[x] = red + kBlack;
         gains_[1].row(y)[x] = green + kBlack;
         gains_[2].row(y)[x] = blue + kBlack;
+
+        float* const drift = drift_.ptr<float>(y, x);
+        std::fill_n(drift, kFacts, 0.0f);
+        for (const auto& [channel, colour] : {std::pair{kRed, 0}, {kGreenOnRed, 1}, {kGreenOnBlue, 1}, {kBlue, 2}}) {
+            const auto place = static_cast<std::size_t>(places[channel]);
+            const float cut = means.cut[place];
+            drift[3 * colour] += cut * means.higher[place];
+            drift[3 * colour + 1] += cut * means.near[place];
+            drift[3 * colour + 2] = cut;
+        }
+    }
+
+    // The denoiser must guess where black cuts the noise off, and errs by colour. Wide areas tell how far.
+    void set_light(int y) {
+        constexpr float kLeast = 0.25f; // samples an area: fewer tell nothing
+        for (int x = 0; x < cols_; ++x) {
+            const float *const own = drift_.ptr<float>(y, x), *const wide = wide_drift_.ptr<float>(y, x);
+            const auto mean = [&](std::size_t i) {
+                return std::max(gains_[i].row(y)[x] + own[3 * i + 2] * wide[3 * i] / (wide[3 * i + 1] + kLeast),
+                                kBlack);
+            };
+            const float red = mean(0), green = mean(1), blue = mean(2), light = (red + 2 * green + blue) / 4;
+            light_.value.row(y)[x] = light;
+            red_.value.row(y)[x] = (red - green) / light;
+            blue_.value.row(y)[x] = (blue - green) / light;
+        }
+        for (NoisyAreas* areas : {&light_, &red_, &blue_}) areas->end_row(y);
     }
 
     // Areas of one colour may differ in their light, but those that do are seldom parts of one thing.
@@ -126,11 +185,16 @@ private:
         for (NoisyAreas::Plane& gains : gains_) gains.end_row(y);
     }
 
+    static constexpr int kFacts = 9; // of the three colours
+
     int cols_;
     int rows_;
     NoisyAreas light_;
     NoisyAreas red_, blue_;                // how far they stand above green, as shares of the light
     std::vector<NoisyAreas::Plane> gains_; // of red, green and blue
+    // Of each colour: by how much the denoiser made it too dark, times the samples that tell; their number; and how
+    // much of it the area needs.
+    cv::Mat drift_, wide_drift_;
 };
 
 } // namespace

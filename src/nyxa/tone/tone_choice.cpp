@@ -24,14 +24,17 @@ struct Brightness {
     float usual;    // level
 };
 
-// The mean of what is neither the darkest quarter nor the brightest things, so that few who pass change it.
+// The mean of what is neither the darkest quarter nor the brightest things, which count as twice the middle at most:
+// few who pass hardly change it, however bright.
 float usual_level(const std::array<int, 256>& count, float total) {
     constexpr float kFrom = 0.25f, kTo = 0.85f;
-    float sum = 0, below = 0;
+    constexpr float kMost = 2; // times the median
+    float sum = 0, below = 0, middle = 0;
     for (std::size_t i = 0; i < 256; ++i) {
         const float first = std::clamp(below / total, kFrom, kTo);
+        if (below < total / 2) middle = static_cast<float>(i);
         below += static_cast<float>(count[i]);
-        sum += static_cast<float>(i) * (std::clamp(below / total, kFrom, kTo) - first);
+        sum += std::min(static_cast<float>(i), kMost * middle) * (std::clamp(below / total, kFrom, kTo) - first);
     }
     return sum / (kTo - kFrom);
 }

@@ -53,7 +53,7 @@ public:
     // Valid once, since it changes the samples.
     Exposures align() {
         Exposures aligned;
-        aligned.bracket.exposures = get_warp_matrix(frames_, tuning_).value();
+        aligned.bracket.exposures = get_warp_matrix(frames_, tuning_);
         aligned.bracket.masks = calc_ghost_area(aligned.bracket.exposures, tuning_, reference().totalGain);
         std::vector<cv::Mat> spares;
         if (noisy_) calm_darkest(frames_[0], tuning_);

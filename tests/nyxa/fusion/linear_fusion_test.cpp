@@ -415,6 +415,22 @@ TEST(LinearFusion, HowMuchMovesDoesNotChangeTheBrightness) {
     }
 }
 
+// Somebody in white fills the darkest exposure, and has left before the next: it is the brighter one then.
+TEST(LinearFusion, WhoHasLeftDoesNotDarkenThePicture) {
+    std::vector<double> shadows;
+    for (const bool passes : {false, true}) {
+        sim::Scene scene = sim::street_scene(400, 400);
+        scene.movers.clear();
+        const auto draw = [](float time) {
+            return cv::Mat(400, 300, CV_32FC4, time < 0.5f ? cv::Scalar(15, 15, 15, 1) : cv::Scalar());
+        };
+        if (passes) scene.movers.push_back({draw, {0, 0}, {0, 0}});
+        Bracket bracket(scene, steady_bracket());
+        shadows.push_back(cv::mean(brightness_map(bracket.fuse()))[0]);
+    }
+    EXPECT_NEAR(shadows[1], shadows[0], 0.15);
+}
+
 // However much moves, a merged frame that shows what its reference shows is better than that. One with somebody twice
 // in it is not.
 TEST(LinearFusion, DoubtsAMergeThatShowsSomethingElse) {
