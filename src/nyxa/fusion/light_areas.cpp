@@ -117,7 +117,7 @@ void LightAreas::continue_light(int x, int y) {
         const BayerCell found = fit(other.found, own.seen, other.found);
         const float like = alike(other.seen, own.seen, 0.25f) * alike(found, own.seen, 0.15f);
         const float weight = like * other.certainty;
-        light += weight * found;
+        light += weight * other.found;
         total += weight;
         certain += weight * other.certainty;
     }
