@@ -32,7 +32,7 @@ LightAreas::LightAreas(const CellView& darker, const CellView& brighter, cv::Siz
 }
 
 void LightAreas::find_lights(const cv::Mat& same) {
-    constexpr int kSweeps = 16;
+    constexpr int kSweeps = 6;
     const int cells = side_ / 2;
     each_area([&](int x, int y) {
         const cv::Rect area = cv::Rect(cells * x, cells * y, cells, cells) & cv::Rect({0, 0}, same.size());
@@ -40,11 +40,10 @@ void LightAreas::find_lights(const cv::Mat& same) {
     });
     each_area([&](int x, int y) { find_light(x, y); });
     const int last = rows_ * columns_ - 1;
-    for (int sweep = 0; sweep < kSweeps; ++sweep)
-        for (int i = 0; i <= last; ++i) {
-            const int place = sweep % 2 == 0 ? i : last - i;
-            continue_light(place % columns_, place / columns_);
-        }
+    for (int i = 0; i < kSweeps * (last + 1); ++i) {
+        const int place = i / (last + 1) % 2 == 0 ? i % (last + 1) : last - i % (last + 1);
+        continue_light(place % columns_, place / columns_);
+    }
 }
 
 template <class Body> void LightAreas::each_area(Body&& body) {
@@ -96,24 +95,26 @@ void LightAreas::find_light(int x, int y) {
             const Area& other = at(i, j);
             if (other.whole <= 0 || other.still != own.still) continue;
             const auto distance = static_cast<float>(1 + (i - x) * (i - x) + (j - y) * (j - y));
-            const float weight = other.whole * std::pow(alike(other.light, own.seen, kDifferent), 3.0f) / distance;
-            own.shown += weight * other.light;
+            const float like = alike(other.light, own.seen, kDifferent);
+            const float weight = other.whole * like * like * like / distance;
+            own.found += weight * other.light;
             total += weight;
         }
     if (total <= 0) return;
-    own.shown /= total;
-    own.sure = own.still ? 1 : kElsewhere;
+    own.found /= total;
+    own.certainty = own.still ? 1 : kElsewhere;
 }
 
 // What looks alike side by side has one colour.
 void LightAreas::continue_light(int x, int y) {
     Area& own = at(x, y);
     if (own.highlights == 0) return;
-    BayerCell light = own.sure * own.shown;
-    float total = own.sure, certain = own.sure * own.sure;
+    BayerCell light = own.certainty * own.found;
+    float total = own.certainty, certain = own.certainty * own.certainty;
     for (const cv::Point way : {cv::Point(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
         if (!inside(x + way.x, y + way.y)) continue;
         const Area& other = at(x + way.x, y + way.y);
+        if (other.certainty <= 0) continue;
         const BayerCell found = fit(other.found, own.seen, other.found);
         const float like = alike(other.seen, own.seen, 0.25f) * alike(found, own.seen, 0.15f);
         const float weight = like * other.certainty;

@@ -54,9 +54,7 @@ private:
         bool still = false;   // the darker exposure shows the same
         float whole = 0;      // how far that shows the inside of a light alone
         BayerCell found = {}; // the light of the highlights
-        BayerCell shown = {}; // by the darker exposure, here or elsewhere
-        float sure = 0;
-        float certainty = 0; // 0 when none was found
+        float certainty = 0;  // 0 when none was found
     };
 
     bool inside(int x, int y) const { return x >= 0 && y >= 0 && x < columns_ && y < rows_; }
