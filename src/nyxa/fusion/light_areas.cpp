@@ -32,18 +32,14 @@ LightAreas::LightAreas(const CellView& darker, const CellView& brighter, cv::Siz
 }
 
 void LightAreas::find_lights(const cv::Mat& same) {
-    constexpr int kSweeps = 6;
     const int cells = side_ / 2;
     each_area([&](int x, int y) {
         const cv::Rect area = cv::Rect(cells * x, cells * y, cells, cells) & cv::Rect({0, 0}, same.size());
         at(x, y).still = at(x, y).highlights > 0 && cv::mean(same(area))[0] > 250;
     });
     each_area([&](int x, int y) { find_light(x, y); });
-    const int last = rows_ * columns_ - 1;
-    for (int i = 0; i < kSweeps * (last + 1); ++i) {
-        const int place = i / (last + 1) % 2 == 0 ? i % (last + 1) : last - i % (last + 1);
-        continue_light(place % columns_, place / columns_);
-    }
+    for (int i = 0; i < rows_ * columns_; ++i) continue_light(i % columns_, i / columns_);
+    for (int i = rows_ * columns_ - 1; i >= 0; --i) continue_light(i % columns_, i / columns_);
 }
 
 template <class Body> void LightAreas::each_area(Body&& body) {
