@@ -104,7 +104,7 @@ void LightAreas::find_light(int x, int y) {
 // What looks alike side by side has one colour.
 void LightAreas::continue_light(int x, int y) {
     Area& own = at(x, y);
-    if (own.highlights == 0) return;
+    if (own.highlights == 0 || own.certainty == 1) return;
     BayerCell light = own.certainty * own.found;
     float total = own.certainty, certain = own.certainty * own.certainty;
     for (const cv::Point way : {cv::Point(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
