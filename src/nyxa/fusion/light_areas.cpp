@@ -96,12 +96,10 @@ void LightAreas::find_light(int x, int y) {
             own.found += weight * other.light;
             total += weight;
         }
-    if (total <= 0) return;
-    own.found /= total;
-    own.certainty = own.still ? 1 : kElsewhere;
+    if (total > 0) own.found /= total, own.certainty = own.still ? 1 : kElsewhere;
 }
 
-// What looks alike side by side has one colour.
+// What looks alike side by side has one colour. Its brightness is kept: light_at fits it to what is seen.
 void LightAreas::continue_light(int x, int y) {
     Area& own = at(x, y);
     if (own.highlights == 0 || own.certainty == 1) return;
@@ -110,10 +108,8 @@ void LightAreas::continue_light(int x, int y) {
     for (const cv::Point way : {cv::Point(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
         if (!inside(x + way.x, y + way.y)) continue;
         const Area& other = at(x + way.x, y + way.y);
-        if (other.certainty <= 0) continue;
         const BayerCell found = fit(other.found, own.seen, other.found);
-        const float like = alike(other.seen, own.seen, 0.25f) * alike(found, own.seen, 0.15f);
-        const float weight = like * other.certainty;
+        const float weight = other.certainty * alike(other.seen, own.seen, 0.25f) * alike(found, own.seen, 0.15f);
         light += weight * other.found;
         total += weight;
         certain += weight * other.certainty;

@@ -18,7 +18,7 @@ inline BayerCell known(BayerCell seen) { return most(clip((0.94f - seen) / 0.14f
 inline BayerCell fit(BayerCell light, BayerCell seen, BayerCell shown) {
     constexpr float kDarker = 0.03f;
     const BayerCell sure = known(seen);
-    return light * (sum(sure * seen + kDarker * shown) / (sum((sure + kDarker) * light) + 1e-6f));
+    return light * (sum(sure * seen + kDarker * shown) / (sum((sure + kDarker) * light) + 1e-3f));
 }
 
 class LightAreas {
