@@ -34,7 +34,8 @@ std::vector<Candidate> match_frames(const std::vector<Frame>& frames, const Came
     parallel_each(static_cast<int>(candidates.size()), [&](int i) {
         if (settings.late && settings.late()) return;
         const Frame& frame = frames[static_cast<std::size_t>(i) + 1];
-        const MotionField coarse = search_tiles(levels, pyramid, luminance_pyramid(frame.luminance, levels.size()));
+        const MotionField coarse = search_tiles(levels, pyramid, luminance_pyramid(frame.luminance, levels.size()),
+                                                settings.plain.has_value());
         const auto index = static_cast<std::size_t>(i);
         Candidate& candidate = candidates[index];
         candidate.luminance = frame.luminance;

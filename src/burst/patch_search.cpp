@@ -21,10 +21,10 @@ public:
           grid_(PatchGrid::over(reference.cols, reference.rows)), motion_(motion),
           costs_(static_cast<std::size_t>(grid_.count()), std::numeric_limits<std::int64_t>::max()) {}
 
-    void match() {
+    void match(bool rows_join) {
         refine(0);
-        sweep(-1);
-        sweep(1);
+        sweep(-1, rows_join);
+        sweep(1, rows_join);
         refine(1);
     }
 
@@ -57,8 +57,8 @@ private:
         });
     }
 
-    void sweep(int step) {
-        sweep_neighbours(grid_.rows, grid_.cols, step, motion_,
+    void sweep(int step, bool rows_join) {
+        sweep_neighbours(grid_.rows, grid_.cols, step, motion_, rows_join,
                          [&](int row, int col, Offset candidate) { try_motion(row, col, candidate); });
     }
 
@@ -133,7 +133,7 @@ MotionField search_patches(const MotionField& tile_motion, int tile, cv::Size ti
         }
     }
     PatchMatcher matcher(reference, frame, motion);
-    matcher.match();
+    matcher.match(false);
     for (int i = 0; i < 2; ++i) matcher.settle(camera);
     return motion;
 }
@@ -149,7 +149,7 @@ MotionField search_patches_plainly(const MotionField& tile_motion, int tile, cv:
                 motion[grid.index(row, col)] = tile_motion[static_cast<std::size_t>(row / patches_per_tile) *
                                                                static_cast<std::size_t>(tiles.width) +
                                                            static_cast<std::size_t>(col / patches_per_tile)];
-    PatchMatcher(reference, frame, motion).match();
+    PatchMatcher(reference, frame, motion).match(true);
     return motion;
 }
 

@@ -17,12 +17,10 @@ PlainRules mf_rules(const NoiseModel& noise, std::uint32_t lux_index) {
 }
 
 PlainRules lumfa_rules(const NoiseModel& noise, int luminance_white, float corner_noise) {
-    // The mean that the slope is multiplied by has the finer scale already: with its square, the same scene would count
-    // as noisier there.
-    const float scale = static_cast<float>(luminance_white) / 1023;
+    const float scale = static_cast<float>(luminance_white) / 1023, square = scale * scale;
     return {.corners = CornerUser::kLumfa,
             .luminance_white = luminance_white,
-            .luminance = {noise.slope * scale, noise.offset * scale * scale},
+            .luminance = {noise.slope * square, noise.offset * square},
             .least = 0,
             .corner_noise = corner_noise,
             .dark = static_cast<float>(luminance_white) * 0.02f,

@@ -46,8 +46,8 @@ public:
         });
     }
 
-    void sweep(MotionField& motion, int step) {
-        sweep_neighbours(level_.rows(), level_.cols(), step, motion,
+    void sweep(MotionField& motion, int step, bool rows_join) {
+        sweep_neighbours(level_.rows(), level_.cols(), step, motion, rows_join,
                          [&](int row, int col, Offset candidate) { try_motion(row, col, candidate, motion); });
     }
 
@@ -119,7 +119,7 @@ std::vector<cv::Mat> luminance_pyramid(const cv::Mat& luminance, std::size_t lev
 }
 
 MotionField search_tiles(const std::vector<TileLevel>& levels, const std::vector<cv::Mat>& reference,
-                         const std::vector<cv::Mat>& frame) {
+                         const std::vector<cv::Mat>& frame, bool rows_join) {
     const TileLevel& coarsest = levels.back();
     MotionField motion(static_cast<std::size_t>(coarsest.rows()) * coarsest.cols());
     for (std::size_t i = levels.size(); i-- > 0;) {
@@ -127,8 +127,8 @@ MotionField search_tiles(const std::vector<TileLevel>& levels, const std::vector
         matcher.search(motion);
         // The last sweep of the full image runs forward, the direction changes from level to level.
         const int step = i % 2 == 0 ? -1 : 1;
-        matcher.sweep(motion, step);
-        matcher.sweep(motion, -step);
+        matcher.sweep(motion, step, rows_join);
+        matcher.sweep(motion, -step, rows_join);
         if (i > 0) motion = refine(motion, levels[i], levels[i - 1]);
     }
     return motion;

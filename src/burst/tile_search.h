@@ -24,8 +24,8 @@ std::vector<TileLevel> tile_levels(int width, int height, int tile);
 
 std::vector<cv::Mat> luminance_pyramid(const cv::Mat& luminance, std::size_t levels);
 
-// The motion of the tiles of level 0, row by row.
+// The motion of the tiles of level 0, row by row. `rows_join` as for sweep_neighbours.
 MotionField search_tiles(const std::vector<TileLevel>& levels, const std::vector<cv::Mat>& reference,
-                         const std::vector<cv::Mat>& frame);
+                         const std::vector<cv::Mat>& frame, bool rows_join);
 
 } // namespace nyxe::burst

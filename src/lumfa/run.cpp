@@ -93,7 +93,8 @@ void Run::operator()() {
 
 // Returns the merged frame, which lies in the first input.
 View<std::int16_t> Run::implement() {
-    StepTimes parts(record_, "│ ");
+    const bool merges = (record_.stepmask & kLumfaMerge) != 0;
+    StepTimes parts(record_, merges ? "│ " : nullptr);
     parts.end("prepare");
     std::vector<burst::Frame> frames = normalise();
     parts.end("luminary");
@@ -101,7 +102,7 @@ View<std::int16_t> Run::implement() {
     tell_reference(record_);
     std::swap(frames[0], frames[static_cast<std::size_t>(record_.idxref)]);
     parts.end("idxref");
-    if ((record_.stepmask & kLumfaMerge) != 0) merge(frames, parts);
+    if (merges) merge(frames, parts);
     const View<std::int16_t> merged = as_signed(cropped(0));
     if (record_.idxref != 0) copy_plane(cropped(static_cast<std::size_t>(record_.idxref)), cropped(0));
     return merged;

@@ -84,6 +84,7 @@ void CaptureRun::correct_denoised(const _tag_RAWImage& noisy, const _tag_RAWImag
 }
 
 void CaptureRun::denoise_picture() {
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "quietnet_version=%ld\n", static_cast<long>(Quietnet_GetVersion()->revision));
     const _tag_RAWImage picture = output_frame();
     copy_plane(picture.view(), merged().view());
     engine_.denoiser.start(merged(), picture);

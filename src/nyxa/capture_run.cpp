@@ -60,9 +60,7 @@ int CaptureRun::run() {
     PRAX_qv::notice("the picture is a single frame: error code %d", result);
     // Memory may be short: the frame is there before anything is made of it.
     end_with_single_frame(Ending::kFallback, result);
-    if (prepared_ != KEL_NYXE_OK) logPrint(PRAX_qv::kInfo, "preprocess return error code=%d in", prepared_);
     guarded([&] { return fall_back(result); });
-    if (prepared_ != KEL_NYXE_OK) logPrint(PRAX_qv::kInfo, "preprocess return error code=%d out", prepared_);
     return result;
 }
 
@@ -77,6 +75,7 @@ bool CaptureRun::has_single_frame() {
 
 int CaptureRun::run_stages() {
     prepared_ = timed("prepare", [&] { return preprocess_frames(); });
+    if (prepared_ == KEL_NYXE_OK) at_risk_ = nullptr;
     if (set_.hdr_frames.empty()) return prepared_;
     ask(0, 0); // a cancelled capture ends after the next stage, which makes the frame to show
     timed("lens shading", [&] { correct_exposures(); });
@@ -120,14 +119,16 @@ int CaptureRun::run_stages() {
 
     timed("sharpen", [&] { sharpen(); });
     if (ask_caller(14)) return end_with(merged(), Ending::kMerged, KEL_NYXE_ERR_CANCELLED);
+    at_risk_ = fusion_name();
     const int result = timed("fuse", [&] { return fuse(); });
+    at_risk_ = nullptr;
     if (engine_.ai_workmode == 2) timed("denoise", [&] { denoise_picture(); });
     return result;
 }
 
 int CaptureRun::merge_alone() {
     set_.tuning = config_ny_param(param_, set_.frames);
-    bring_to_working_bits(set_.frames);
+    batchConvertRawBits(set_.frames);
     param_.out_rect = {0, 0, set_.frames[0].width, set_.frames[0].height};
     set_.mf_frames = set_.frames;
     set_.hdr_frames = {set_.frames[0]};
@@ -176,12 +177,19 @@ int CaptureRun::end_with_single_frame(Ending ending, int result) {
     return result;
 }
 
+const char* CaptureRun::fusion_name() const {
+    return set_.tuning.methods.demosaiced ? "demosaic_g_hdr" : "linearfusion_vantoplus";
+}
+
 // Denoises the single frame.
 int CaptureRun::fall_back(int result) {
+    const int code = result != KEL_NYXE_OK ? result : KEL_NYXE_MERGED_NOT_FUSED;
+    if (at_risk_ != nullptr) logPrint(PRAX_qv::kInfo, "%s return error code=%d in", at_risk_, code);
     const _tag_RAWImage& frame = reference();
     lend(output_frame(), frame);
     timed("denoise", [&] { take_back(output_frame(), frame, set_.tuning.ai_intensity); });
     if (engine_.ai_workmode == 1 && !cancelled_) correct_denoised(output_frame(), frame);
+    if (at_risk_ != nullptr) logPrint(PRAX_qv::kInfo, "%s return error code=%d out", at_risk_, code);
     return end_with(frame, Ending::kFallback, result);
 }
 

@@ -98,6 +98,7 @@ private:
     int end_with(const _tag_RAWImage& frame, Ending ending, int result);
     int end_with_single_frame(Ending ending, int result);
     int fall_back(int result);
+    const char* fusion_name() const;
     _tag_RAWImage& merged() { return set_.mf_frames[0]; }
     cv::Mat output_samples() const;
     _tag_RAWImage output_frame() const { return with_samples(reference(), output_samples()); }
@@ -120,6 +121,7 @@ private:
     DarkerExposures darker_;                // likewise, and when all exposures are fused at once
     bool corrected_ = false;                // the exposures have no black level and lens shading any more
     int prepared_ = KEL_NYXE_OK;            // how preprocess_frames() ended
+    const char* at_risk_ = "preprocess";    // the stage that the log names when a single frame has to do; or none
     int aligned_ = KEL_NYXE_OK;             // how align() ended
     std::atomic<bool> cancelled_ = false;
     bool wrote_output_ = false;

@@ -39,6 +39,30 @@ void report_reference(const Progress& progress, std::int32_t ref_idx) {
     logPrint(PRAX_qv::kInfo, "user_data->ref_idx=%d", ref_idx);
 }
 
+void log_camera(const DSKMG_Param& param) {
+    logPrint(PRAX_qv::kInfo, "the address of pDskaram is =%p", static_cast<const void*>(&param));
+    logPrint(PRAX_qv::kInfo, "the address of cameramode is =%p", static_cast<const void*>(&param.cameramode));
+    logPrint(PRAX_qv::kInfo, "cameramode is =%d", param.cameramode);
+}
+
+GhostMasks deghost_hardmask(const std::vector<AlignedExposure>& exposures, const CaptureTuning& tuning, float gain) {
+    logPrint(PRAX_qv::kDebug, "%s in", __func__);
+    const bool plain = tuning.methods.ghosts == Method::kPlain;
+    GhostMasks masks = calc_ghost_area(exposures, tuning, gain, plain ? Differences::kAll : Differences::kBeyondNoise);
+    logPrint(PRAX_qv::kDebug, "%s out", __func__);
+    return masks;
+}
+
+void raw_sharp(const _tag_RAWImage& merged, const _tag_RAWImage& sharp, int strength, Method method) {
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    if (method == Method::kPlain)
+        KVANTO_RawSharpen(merged.view(), sharp.view(), sharp.depth, sharp.bayer,
+                          {.sharpLevel = strength, .baseSharpLevel = strength});
+    else
+        sharpen_structure(merged.view(), sharp.view(), sharp.depth, strength);
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+}
+
 } // namespace
 
 int CaptureRun::preprocess_frames() {
@@ -101,6 +125,7 @@ int CaptureRun::merge(std::function<void()> ready) {
             make_gain_map();
         return multi_frames_denoise(job, mode);
     };
+    log_camera(param_);
     int result = kUnavailable;
     for (const MergeMode mode : choose_merges(engine_, param_, set_.tuning)) {
         result = merge_by(mode);
@@ -125,10 +150,7 @@ void CaptureRun::align() {
         std::vector<AlignedExposure> exposures =
             get_warp_matrix(frames, set_.tuning, set_.tuning.methods.camera_motion);
         if (cancelled_) return KEL_NYXE_OK;
-        const bool plain = set_.tuning.methods.ghosts == Method::kPlain;
-        const Differences differences = plain ? Differences::kAll : Differences::kBeyondNoise;
-        GhostMasks masks =
-            alone ? GhostMasks() : calc_ghost_area(exposures, set_.tuning, reference().totalGain, differences);
+        GhostMasks masks = alone ? GhostMasks() : deghost_hardmask(exposures, set_.tuning, reference().totalGain);
         bracket_ = {std::move(exposures), People(), std::move(masks)};
         return KEL_NYXE_OK;
     });
@@ -168,11 +190,7 @@ void CaptureRun::sharpen() {
     logPrint(PRAX_qv::kInfo, "%s %d\n", "sharpness:", sharpness);
     if (sharpness >= 1) {
         const _tag_RAWImage sharp = with_samples(merged(), as_mat(noisy_merged())); // whose noise nobody needs any more
-        if (set_.tuning.methods.sharpening == Method::kPlain)
-            KVANTO_RawSharpen(merged().view(), sharp.view(), sharp.depth, sharp.bayer,
-                              {.sharpLevel = sharpness, .baseSharpLevel = sharpness});
-        else
-            sharpen_structure(merged().view(), sharp.view(), sharp.depth, sharpness);
+        raw_sharp(merged(), sharp, sharpness, set_.tuning.methods.sharpening);
         merged() = sharp;
     }
     passed(12);

@@ -63,7 +63,7 @@ std::string_view family_key(const ocl::Device& device, std::string_view product)
         if (family.vendor == device.vendor && contains(model, family.model) && contains(product, family.product))
             return family.key;
     log("Unsupported device = %s.\n", model);
-    if (device.vendor == Vendor::kAmd) return "_amd";
+    if (device.vendor == Vendor::kAmd || contains(model, "Xclipse")) return "_amd";
     return device.vendor == Vendor::kQualcomm ? "_adreno_730" : "";
 }
 

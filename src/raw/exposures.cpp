@@ -25,6 +25,17 @@ int second_darkest(const std::vector<_tag_RAWImage>& frames) {
     return static_cast<int>(second - frames.begin());
 }
 
+void log_frames(const std::vector<_tag_RAWImage>& frames) {
+    for (std::size_t i = 0; i < frames.size(); ++i)
+        PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] EV:%9.6f Data:%p", static_cast<int>(i), frames[i].ev,
+                          static_cast<void*>(frames[i].data));
+}
+
+void log_exposures(const std::vector<_tag_RAWImage>& frames) {
+    for (std::size_t i = 0; i < frames.size(); ++i)
+        PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] EV:%.6f", static_cast<int>(i), frames[i].ev);
+}
+
 } // namespace
 
 void calculateEV(std::vector<_tag_RAWImage>& frames) {
@@ -40,7 +51,10 @@ void calculateEV(std::vector<_tag_RAWImage>& frames) {
 
 void sort_by_exposure(std::vector<_tag_RAWImage>& frames) {
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    log_frames(frames);
     if (frames.front().ev > frames.back().ev) std::reverse(frames.begin(), frames.end());
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "real ev list:");
+    log_exposures(frames);
     const int centre = second_darkest(frames);
     std::vector<std::pair<int, _tag_RAWImage>> ranked;
     for (int i = 0; i < static_cast<int>(frames.size()); ++i)
@@ -48,20 +62,16 @@ void sort_by_exposure(std::vector<_tag_RAWImage>& frames) {
     std::stable_sort(ranked.begin(), ranked.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
     std::transform(ranked.begin(), ranked.end(), frames.begin(), [](const auto& entry) { return entry.second; });
 
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "reverse and sort end");
-
     // The caller's EVs may be rounded: the measured ones decide.
     calculateEV(frames);
     const auto step = [](const _tag_RAWImage& frame) { return std::round(frame.ev / kSameExposure); };
     std::stable_sort(frames.begin(), frames.end(),
                      [&](const _tag_RAWImage& a, const _tag_RAWImage& b) { return step(a) < step(b); });
-    PRAX_qv::logPrint(PRAX_qv::kInfo, "real ev list:");
-    for (std::size_t i = 0; i < frames.size(); ++i) {
-        const int place = static_cast<int>(i);
-        PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] EV:%9.6f Data:%p", place, frames[i].ev,
-                          static_cast<void*>(frames[i].data));
-        PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] ispGain:%.6f", place, frames[i].ispGain);
-    }
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "reverse and sort end");
+    log_frames(frames);
+    log_exposures(frames);
+    for (std::size_t i = 0; i < frames.size(); ++i)
+        PRAX_qv::logPrint(PRAX_qv::kInfo, "input[%02d] ispGain:%.6f", static_cast<int>(i), frames[i].ispGain);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 

@@ -185,7 +185,12 @@ int KVANTO_VANTOPLUS_Init(void* memory_manager, VANTOHandle*& handle, Method met
     });
 }
 
-void KVANTO_VANTOPLUS_Uninit(VANTOHandle* handle) { delete handle; }
+int KVANTO_VANTOPLUS_Uninit(VANTOHandle* handle) {
+    constexpr int kNoHandle = 4;
+    if (handle == nullptr) return kNoHandle;
+    delete handle;
+    return KEL_NYXE_OK;
+}
 
 void KVANTO_SetRawInfo(VANTOHandle& handle, const VANTOrawInfo& info) {
     handle.info = info;

@@ -104,7 +104,7 @@ __tag_rect KVANTO_ValidRect(const VANTOHandle& handle);
 int KVANTO_RunVantoplusImage(VANTOHandle& handle, const BurstRunParams& params, const OvlxImage& output,
                              View<std::uint16_t> weights = {});
 
-// Null is fine.
-void KVANTO_VANTOPLUS_Uninit(VANTOHandle* handle);
+// Returns 4 for no handle, which does no harm.
+int KVANTO_VANTOPLUS_Uninit(VANTOHandle* handle);
 
 } // namespace nyxe

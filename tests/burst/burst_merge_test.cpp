@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "burst/neighbour_sweep.h"
 #include "raw/lens_shading.h"
 #include "simulator/capture.h"
 #include "simulator/measure.h"
@@ -30,6 +31,22 @@ Merged merge(const sim::SimulatedCapture& capture, float csvar = 2.25f, std::fun
 sim::Scene dark_street(int width, int height) { return sim::street_scene(width, height).dimmed(0.125f); }
 
 } // namespace
+
+TEST(NeighbourSweep, TriesThoseThatCameBefore) {
+    burst::MotionField motion; // of 2 x 3 cells, each with its own
+    for (int i = 0; i < 6; ++i) motion.push_back({i, 0});
+    const auto tried = [&](int cell, int step, bool rows_join) {
+        std::vector<int> cells;
+        burst::sweep_neighbours(2, 3, step, motion, rows_join, [&](int row, int col, burst::Offset candidate) {
+            if (3 * row + col == cell) cells.push_back(candidate.x);
+        });
+        return cells;
+    };
+    EXPECT_EQ(tried(4, 1, false), (std::vector{0, 1, 2, 3}));
+    EXPECT_EQ(tried(1, -1, true), (std::vector{5, 4, 3, 2}));
+    EXPECT_EQ(tried(3, 1, false), (std::vector{0, 1}));
+    EXPECT_EQ(tried(3, 1, true), (std::vector{0, 1, 2}));
+}
 
 TEST(MfImpl, HandHeldBurstLosesNoiseAndKeepsDetail) {
     const sim::Scene scene = dark_street(1024, 768);

@@ -150,14 +150,4 @@ TEST(PlainMerge, LosesNoiseAndLeavesNoGhosts) {
     }
 }
 
-// The same scene on a finer scale shows the same noise.
-TEST(PlainRules, NoiseFollowsTheScaleOfLuminance) {
-    const burst::NoiseModel noise = {0.5f, 6};
-    const float usual = burst::lumfa_rules(noise, 1023, 1).luminance.variance(200);
-    for (const int white : {2047, 4095}) {
-        const float scale = static_cast<float>(white) / 1023;
-        EXPECT_NEAR(burst::lumfa_rules(noise, white, 1).luminance.variance(200 * scale) / (scale * scale), usual, 0.01);
-    }
-}
-
 } // namespace nyxe

@@ -222,6 +222,8 @@ TEST(Lumfa, TellsItsRecordAndItsTimesWhenAsked) {
         EXPECT_TRUE(line.ends_with(std::string(" ") + kSteps[i] + '\n')) << line;
     }
     EXPECT_TRUE(lines(0).empty());
+    record.stepmask = 0;
+    EXPECT_EQ(lines(kLumfaTellTimes).size(), 6u); // nothing is merged
 }
 
 TEST(Lumfa, ANewRecordHasItsDefaults) {

@@ -166,8 +166,14 @@ TEST(Engine, DenoisesTheSingleFrameOfAFallback) {
         sim::SimulatedCapture capture = original;
         EngineShot shot(capture);
         use_denoiser(shot.param);
+        shot.param.loglevel = 1;
+        platform::take_log();
         EXPECT_EQ(shot.run(c.merge), c.result);
         EXPECT_EQ(shot.record.ending, Ending::kFallback);
+        int named = 0; // before and after: merges tell their failures themselves
+        for (const auto& [priority, tag, line] : platform::take_log())
+            named += line.find("preprocess return error code=2 ") != line.npos;
+        EXPECT_EQ(named, c.result == KEL_NYXE_ERR_INVALID_PARAM ? 2 : 0);
         capture = original;
         const int reference = shot.record.reference;
         const sim::Picture picture = {view_of<const std::uint16_t>(shot.output), 0};

@@ -16,6 +16,7 @@ struct Scene {
     float sensor_gain = 0; // 0: the total gain
     int scene_mode = 0;
     std::vector<float> ev = {0, 0, 0}; // darkest first
+    Methods methods = {};
 };
 
 inline CaptureTuning tune(const Scene& scene, user_param user = {}) {
@@ -25,6 +26,7 @@ inline CaptureTuning tune(const Scene& scene, user_param user = {}) {
     param.scene_mode = scene.scene_mode;
     param.faceInfo.face_cnt = scene.faces;
     param.user_param = user;
+    param.methods = scene.methods;
     _tag_RAWImage frame;
     frame.totalGain = scene.gain;
     frame.sensorGain = scene.sensor_gain != 0 ? scene.sensor_gain : scene.gain;

@@ -83,6 +83,12 @@ TEST(Tuning, WindowsHaveNoMoreGrainThanTheWallAroundThem) {
             const double noisier = 2 * 2; // a quarter of the light, four frames merged
             EXPECT_LE((100 - t.ai_intensity_low) * noisier, 100 - t.ai_intensity + noisier) << mode << " gain " << gain;
         }
+    Scene scene = {.mode = 1634, .state = 3};
+    const int as_tuned = tune(scene).ai_intensity_low;
+    scene.ev = {-4, -2, 0, 0, 0, 0};
+    EXPECT_GT(tune(scene).ai_intensity_low, as_tuned);
+    scene.methods = plain_methods(3);
+    EXPECT_EQ(tune(scene).ai_intensity_low, as_tuned);
 }
 
 // Where there is no GPU. VANTO is better and quicker, so whoever doesn't ask for the other gets it.

@@ -26,6 +26,7 @@ TEST(GpuKey, NamesFamilyAndDriver) {
         {Vendor::kAmd, "gfx1040", "", "", "arm64_amd_gfx1040_3213", 0},
         {Vendor::kAmd, "gfx900", "", "", "arm64_amd_3213", 1},
         {Vendor::kUnknown, "Samsung Xclipse 920", "", "", "arm64_amd_gfx1040_3213", 0},
+        {Vendor::kUnknown, "Samsung Xclipse 940", "", "", "arm64_amd", 1},
     };
     for (const auto& expected : cases) {
         ocl::Device device;

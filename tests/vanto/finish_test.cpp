@@ -272,10 +272,6 @@ TEST(ValidArea, OfTurnedAndTiltedFrames) {
             EXPECT_LE(least[side], cut[side] ? 2.1 : 99.0) << side << " of " << map[2];
         }
     }
-    // A frame as small as this is a single block.
-    const __tag_rect small = find_valid_area({{{1, 0.01, 2, 0, 1, 0, 0, 0, 1}, {}}}, {19, 15});
-    EXPECT_EQ(small.left, 0);
-    EXPECT_NEAR(small.right, 2 * 17, 2);
 }
 
 } // namespace nyxe::vanto

@@ -72,6 +72,16 @@ TEST(PlainVanto, TheMiddleMayHaveAThreadOfItsOwn) {
     EXPECT_GT(failures, 5);
 }
 
+TEST(PlainVanto, OnlyNoisyFramesMayDifferFreely) {
+    BurstRunParams strict, lenient;
+    lenient.DiffTor = 20;
+    for (const float gain : {4.0f, 8.0f}) {
+        tools::Capture capture = hold_burst(sim::street_scene(640, 528), {0.25f, gain}, 1, 3);
+        const bool same = run_plain(capture, strict).samples == run_plain(capture, lenient).samples;
+        EXPECT_EQ(same, gain < 6) << gain;
+    }
+}
+
 TEST(PlainVanto, FramesMayComeOneByOne) {
     sim::SimulatedCapture capture = hold_burst(sim::street_scene(640, 528), kDark, 1, 4);
     BurstRunParams params;

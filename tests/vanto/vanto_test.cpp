@@ -147,8 +147,8 @@ TEST(Vanto, RefusesFramesThatDoNotFitTogether) {
     KVANTO_SetRawInfo(*handle, {});
     frames[1].height -= 2;
     EXPECT_EQ(KVANTO_ProcessFrames_MT(*handle, frames, 0), KEL_NYXE_ERR_INVALID_PARAM);
-    KVANTO_VANTOPLUS_Uninit(handle);
-    KVANTO_VANTOPLUS_Uninit(nullptr);
+    EXPECT_EQ(KVANTO_VANTOPLUS_Uninit(handle), KEL_NYXE_OK);
+    EXPECT_EQ(KVANTO_VANTOPLUS_Uninit(nullptr), 4);
 }
 
 } // namespace nyxe

@@ -48,6 +48,11 @@ std::vector<cv::Mat> transition_regions(const PyramidBlend& pyramids, int count,
     return mask_pyramid(finest, first, pyramids.levels());
 }
 
+// The detail of a transition is limited wholly or not at all.
+cv::Mat marked(const cv::Mat& transition) {
+    return transition.empty() ? cv::Mat() : cv::Mat(transition >= DetailLimit::kFull / 2);
+}
+
 void clamp_level(cv::Mat& level, int white) {
     parallel_rows(level.rows, level.cols, [&](int y) {
         auto* row = level.ptr<std::int16_t>(y);
@@ -56,10 +61,12 @@ void clamp_level(cv::Mat& level, int white) {
 }
 
 cv::Mat rebuild(const PyramidBlend& pyramids, int count, const cv::Mat& face_mask, int bits, int first_corrected,
-                const CompressionRules& rules, const KeepFaces& keep_faces, const cv::Mat& coarse_offset = {}) {
+                const CompressionRules& rules, const KeepFaces& keep_faces, bool at_once,
+                const cv::Mat& coarse_offset = {}) {
     const int white = (1 << bits) - 1;
     const std::vector<cv::Mat> faces = face_masks(pyramids, face_mask, first_corrected);
-    const std::vector<cv::Mat> transitions = transition_regions(pyramids, count, first_corrected - 1, bits);
+    std::vector<cv::Mat> transitions = transition_regions(pyramids, count, first_corrected - 1, bits);
+    if (at_once) std::ranges::transform(transitions, transitions.begin(), marked);
 
     int gain = white; // of all levels compressed so far
     bool limit_detail = false;
@@ -106,7 +113,7 @@ void keep_dark_areas(const cv::Mat& exposure, cv::Mat& fused, int bits) {
 } // namespace
 
 cv::Mat Laplacianblending(const std::vector<cv::Mat>& images, const std::vector<cv::Mat>& weights,
-                          const cv::Mat& face_mask, int gray_bit, float face_strength) {
+                          const cv::Mat& face_mask, int gray_bit, float face_strength, Method method) {
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     constexpr int kFirstCorrected = 3;
     const CompressionRules rules = {face_mask.empty() ? 108 : 128, 3200, 1, 0.03f};
@@ -120,8 +127,8 @@ cv::Mat Laplacianblending(const std::vector<cv::Mat>& images, const std::vector<
                             return std::min(static_cast<int>(k), 256);
                         });
     };
-    const cv::Mat fused =
-        rebuild(pyramids, static_cast<int>(images.size()), face_mask, gray_bit, kFirstCorrected, rules, keep_faces);
+    const cv::Mat fused = rebuild(pyramids, static_cast<int>(images.size()), face_mask, gray_bit, kFirstCorrected,
+                                  rules, keep_faces, method == Method::kPlain);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return fused;
 }
@@ -142,7 +149,7 @@ cv::Mat Laplacianblending_1(const std::vector<cv::Mat>& images, const std::vecto
     std::vector<cv::Mat> offsets(1);
     if (!base_offset.empty()) cv::buildPyramid(base_offset, offsets, pyramids.levels() - 1, cv::BORDER_REFLECT_101);
     cv::Mat fused = rebuild(pyramids, static_cast<int>(images.size()), face_mask, gray_bit, first_corrected, rules,
-                            keep_faces, offsets.back());
+                            keep_faces, base_offset.empty(), offsets.back());
     if (!base_offset.empty()) gather_offset(offsets, fused, (1 << gray_bit) - 1);
     if (images.size() > 3) keep_dark_areas(images[3], fused, gray_bit);
     return fused;

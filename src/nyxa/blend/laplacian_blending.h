@@ -9,12 +9,15 @@
 
 #include <opencv2/core.hpp>
 
+#include "base/methods.h"
+
 namespace nyxe {
 
 // For virtual exposures that were made from one frame. Of four exposures the third says how bright a face should be;
-// `face_strength` (0..0.32) adds to its share.
+// `face_strength` (0..0.32) adds to its share. The plain way limits the detail of a transition wholly or not at all, as
+// the second blend does without an offset.
 cv::Mat Laplacianblending(const std::vector<cv::Mat>& images, const std::vector<cv::Mat>& weights,
-                          const cv::Mat& face_mask, int gray_bit, float face_strength);
+                          const cv::Mat& face_mask, int gray_bit, float face_strength, Method method = Method::kBest);
 
 // For real exposures and for the tone-mapping of a linear frame. `centre` is the 8-bit brightness from which on pixels
 // take the full compression of their level. Very dark areas keep the picture of the exposure with index 3.

@@ -2,6 +2,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "base/log.h"
 #include "nyxa/denoise/purple_fringe.h"
 #include "raw/raw_filters.h"
 
@@ -26,8 +27,10 @@ void mend_bright_ghosts(std::vector<cv::Mat>& darker, const cv::Mat& bright_ghos
     reduce_purple_mask(shown, bright_ghosts, bayer, tuning.purple_reduce_low);
     if (darker.size() > 1)
         reduce_purple_mask(darker[darker.size() - 2], bright_ghosts, bayer, tuning.purple_reduce_low2);
-    if (cv::countNonZero(bright_ghosts) > 0)
-        raw_GIC(shown, work, soft_mask(bright_ghosts, shown.size() / 2), kBits, bayer);
+    if (cv::countNonZero(bright_ghosts) == 0) return;
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "raw_GIC begin");
+    raw_GIC(shown, work, soft_mask(bright_ghosts, shown.size() / 2), kBits, bayer);
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "raw_GIC end");
 }
 
 } // namespace nyxe

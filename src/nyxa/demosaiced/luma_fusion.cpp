@@ -40,6 +40,8 @@ FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const std::vector<cv:
     DarkerPlanes planes = demosaic_preprocess(bracket, darker, merged, first_gain);
     constexpr int kMostEdges = 1079; // more of them tell that the darker exposure is not in place
     PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "hl_edge_diff:", bracket.masks.hl_edge_diff);
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "fusion_num:", static_cast<int>(bracket.exposures.size()));
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "ref_id:", static_cast<int>(bracket.exposures.size()) - 1);
     for (std::size_t i = 0; i < bracket.exposures.size(); ++i)
         PRAX_qv::logPrint(PRAX_qv::kInfo, "avg_lum_gray[%d]:%d", static_cast<int>(i),
                           bracket.exposures[i].avg_lum_gray);
@@ -53,7 +55,10 @@ FusionResult demosaic_g_hdr(const AlignedBracket& bracket, const std::vector<cv:
         return FusionResult::kFused;
     }
     std::vector<LumaRatio> exposures;
-    for (const cv::Mat& frame : planes.frames) exposures.push_back(bayerCvtYRatio(frame, merged.bayer));
+    for (const cv::Mat& frame : planes.frames) {
+        PRAX_qv::logPrint(PRAX_qv::kDebug, " =%d", static_cast<int>(exposures.size()));
+        exposures.push_back(bayerCvtYRatio(frame, merged.bayer));
+    }
     exposures.push_back(bayerCvtYRatio(reference, merged.bayer));
     scaleRaw(reference, planes.brightened, kLumaBits, std::exp2(scale_ev));
     exposures.push_back(bayerCvtYRatio(planes.brightened, merged.bayer));

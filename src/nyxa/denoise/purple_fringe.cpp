@@ -65,11 +65,14 @@ void add_amounts(cv::Mat& raw, const std::array<int, 4>& amounts, const cv::Mat&
 } // namespace
 
 void reduce_purple_param(const _tag_RAWImage& frame, const PurpleAmounts& amounts) {
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "r_ob=%d,g_ob=%d,b_ob=%d", amounts.red, amounts.green, amounts.blue);
-    if (amounts == PurpleAmounts()) return;
-    const int subtracted[3] = {-amounts.red, -amounts.green, -amounts.blue};
-    cv::Mat raw = as_mat(frame);
-    add_amounts(raw, bayer_spread(subtracted, frame.bayer), {}, UINT16_MAX);
+    if (amounts != PurpleAmounts()) {
+        const int subtracted[3] = {-amounts.red, -amounts.green, -amounts.blue};
+        cv::Mat raw = as_mat(frame);
+        add_amounts(raw, bayer_spread(subtracted, frame.bayer), {}, UINT16_MAX);
+    }
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 
 void reduce_purple_mask(cv::Mat& raw, const cv::Mat& mask, int bayer, int amount) {

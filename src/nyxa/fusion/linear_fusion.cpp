@@ -40,6 +40,13 @@ FusionResult judge_scene(const AlignedBracket& bracket, const effect_param& tuni
     return stands_still(bracket, tuning) ? FusionResult::kFused : FusionResult::kNotFused;
 }
 
+// Where only the darkest exposure shows all.
+void log_darkest_area(const std::vector<cv::Mat>& weights) {
+    const cv::Mat &middle = weights[1], &reference = weights[2];
+    const int area = cv::countNonZero((reference <= 63) & (middle <= 63) & (reference <= middle));
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "area_gl_host:", area);
+}
+
 // The variance that denoising leaves to an exposure that lies so many stops below another one, whose white is 1, at the
 // `gain` of the capture.
 float expected_noise(float stops, float gain) {
@@ -118,6 +125,7 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
         return result;
     }
     if (darker.size() == 1) return result;
+    if (method == Method::kPlain) log_darkest_area(weights);
     const float stops = bracket.exposures[1].ev - bracket.exposures[0].ev;
     fuse_pair({darker[0], 1, kPreFusedBits},
               {darker[1], to_15_bits(reference.depth) * std::exp2(-stops), reference.depth}, weights[1],

@@ -33,6 +33,7 @@ md describe(const std::vector<_tag_RAWImage>& frames, int count, Method method) 
 } // namespace
 
 int run_lumfa(MergeJob& job) {
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     const ModuleVersionInfo version = lumfa_version();
     PRAX_qv::logPrint(PRAX_qv::kInfo, "lumfa version:%s date:%s", version.version, version.date);
     const _tag_RAWImage& first = job.frames[0];
@@ -53,6 +54,7 @@ int run_lumfa(MergeJob& job) {
     merged.ispGain = 1.0f;
     apply_lsc_digitalgain(merged, job.gain_map);
     copy_plane(first.view(), job.output());
+    PRAX_qv::logPrint(PRAX_qv::kDebug, "%s out", __func__);
     return KEL_NYXE_OK;
 }
 

@@ -17,7 +17,9 @@ int run_raw_mf(MergeJob& job) {
     MF_Impl merge(frames, job.count, job.gain_map,
                   {job.tuning.csvar, frames[0].luxIndex > kDark ? 64 : 32, [&job] { return job.cancelled(); },
                    job.param.methods.merge});
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "raw_mf run");
     const int result = merge.run();
+    PRAX_qv::logPrint(PRAX_qv::kInfo, "raw_mf end");
     if (result != KEL_NYXE_OK) return result;
     copy_plane(job.frames[0].view(), job.output());
     narrow_valid_area(job.param.out_rect, merge.valid_rect());

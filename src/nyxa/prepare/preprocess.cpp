@@ -105,15 +105,18 @@ void take_over_gains(std::vector<_tag_RAWImage>& frames) {
 }
 
 void adjust_lsc_table(_tag_KEL_LenshadingTable& grid, float strength) {
-    if (!grid.enable_lsc) return;
-    const int points = std::clamp(grid.lsc_w * grid.lsc_h, 0, _tag_KEL_LenshadingTable::kMaxPoints);
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    const int all = grid.enable_lsc ? grid.lsc_w * grid.lsc_h : 0;
+    const int points = std::clamp(all, 0, _tag_KEL_LenshadingTable::kMaxPoints);
     for (auto& table : grid.table)
         std::for_each_n(table, points, [=](float& gain) { gain = 1 - strength + strength * gain; });
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 
 // What is known of a sensor's black holds, whatever the level: only the tuned offsets lower it, and that for the whole
 // burst, since merges take one level for all of their frames.
 void adjust_blacklevel(std::span<_tag_RAWImage> burst, const CaptureTuning& tuning) {
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     const std::array<int, 4> channels = bayer_channels(burst[0].bayer);
     for (_tag_RAWImage& frame : burst)
         for (std::size_t position = 0; position < 4; ++position) {
@@ -122,6 +125,7 @@ void adjust_blacklevel(std::span<_tag_RAWImage> burst, const CaptureTuning& tuni
                               (is_green ? tuning.green_bl_offset : tuning.red_blue_bl_offset);
             frame.black_level[position] = static_cast<std::uint32_t>(std::max(level, 0));
         }
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 
 FrameChoice frame_choice(const DSKMG_Param& param) {
@@ -161,7 +165,8 @@ void detach(_tag_RAWImage& frame, const cv::Mat& copy) {
     frame = with_samples(frame, copy);
 }
 
-void bring_to_working_bits(std::vector<_tag_RAWImage>& frames) {
+void batchConvertRawBits(std::vector<_tag_RAWImage>& frames) {
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     for (_tag_RAWImage& frame : frames) {
         cv::Mat samples = as_mat(frame);
         ConvertRawToCertainBit(samples, samples, frame.depth, kWorkingBits);
@@ -169,6 +174,7 @@ void bring_to_working_bits(std::vector<_tag_RAWImage>& frames) {
         for (std::uint32_t& level : frame.black_level) level = shift >= 0 ? level << shift : level >> -shift;
         frame.depth = kWorkingBits;
     }
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 
 int preprocess(FrameSet& set, DSKMG_Param& param) {
@@ -188,7 +194,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
         for (_tag_RAWImage& frame : frames) frame.ispGain = 1;
     const int step = 1 << (kWorkingBits - frames[0].depth);
     set.at_work = true;
-    bring_to_working_bits(frames);
+    batchConvertRawBits(frames);
     const auto burst = frames.end() - bracket.burst;
     share_black_levels({burst, frames.end()});
     if (bracket.exposures == 3) share_black_levels({frames.begin() + bracket.middle, burst});
@@ -211,6 +217,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     set.hdr_frames = std::move(exposures); // whole or not at all: its last frame is what a failed run shows
     set.reference_copy = spare_mat(frames[0].height, frames[0].width, CV_16UC1);
     detach(set.hdr_frames.back(), set.reference_copy);
+    logPrint(PRAX_qv::kInfo, "%s return error code=%d", __func__, KEL_NYXE_OK);
     logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return KEL_NYXE_OK;
 }

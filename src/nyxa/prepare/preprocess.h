@@ -34,6 +34,6 @@ int preprocess(FrameSet& set, DSKMG_Param& param);
 void detach(_tag_RAWImage& frame, const cv::Mat& copy);
 
 // The first steps alone, for a burst of one exposure.
-void bring_to_working_bits(std::vector<_tag_RAWImage>& frames);
+void batchConvertRawBits(std::vector<_tag_RAWImage>& frames);
 
 } // namespace nyxe

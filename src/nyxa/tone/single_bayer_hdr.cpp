@@ -29,7 +29,7 @@ void Single_Bayer_HDR(cv::Mat& frame, int bayer, int bits, const cv::Mat& portra
     }
     const auto [luminance, exposures] = raw_hdrframes_down2(scaled, bayer, hdr_bit);
     const cv::Mat picture = Laplacianblending(exposures, calc_weight_mask(exposures, kExposureBits), portrait_mask,
-                                              kExposureBits, face_strength);
+                                              kExposureBits, face_strength, method);
     cv::Mat gain(picture.size(), CV_32FC1);
     parallel_rows(gain.rows, gain.cols, [&, &light = luminance](int y) {
         const auto* from = light.ptr<std::uint16_t>(y);

@@ -14,6 +14,7 @@ namespace {
 
 constexpr float kHighGain = 100;
 constexpr float kUsualOffset = 0.5f; // on top of what the scene asks for
+constexpr float kDarkest = -1;       // plain pictures: less would leave nothing but black
 
 // Shares of the reference thumbnail by brightness.
 struct Brightness {
@@ -103,7 +104,7 @@ float plain_base_offset(const Brightness& scene, const SceneLight& light) {
     const float gain = light.total_gain;
     const float most = gain < kHighGain ? gain / -140 + 0.85f : gain / -600 + 0.7f;
     const float asked = light.faces ? asked_by_face(scene, light.face_lum) : asked_by_scene(scene, gain);
-    return std::min(std::max(asked, -0.1f), std::max(most, -kUsualOffset));
+    return std::min(std::max(asked, -0.1f), std::max(most, kDarkest - kUsualOffset));
 }
 
 int raised_tone_length(const Brightness& scene, const SceneLight& light, const effect_param& tuning) {
@@ -126,13 +127,12 @@ float limit_dark_scene(float offset, const Brightness& scene, const SceneLight& 
     return offset - std::max(dark.black, dark.dim) * std::max(offset, 0.0f);
 }
 
-// Once the scene is beyond the limits, a stop below the reference. Less would leave nothing but black.
+// Once the scene is beyond the limits, a stop below the reference.
 float plain_limit(float offset, const Brightness& scene, const SceneLight& light, const DarkLimits& limits) {
-    constexpr float kDark = -1;
     const bool black = light.total_gain > limits.black_gain && scene.dark_range <= limits.black_range;
     const bool dim = light.total_gain > limits.dim_gain && scene.dark_range <= limits.dim_range &&
                      light.lux_index >= limits.lux_index;
-    return black || dim ? std::min(offset, kDark) : offset;
+    return black || dim ? std::min(offset, kDarkest) : offset;
 }
 
 // Lifts faces that are darker than what is around them, less so in dark scenes.

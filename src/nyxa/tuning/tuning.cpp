@@ -150,7 +150,7 @@ CaptureTuning config_ny_param(const DSKMG_Param& param, const std::vector<_tag_R
     apply_base(param, scene, frames, tuning);
     apply_mode(mode, scene, tuning);
     apply_state(param, scene, tuning);
-    match_grain(frames, tuning);
+    if (param.methods.calming != Method::kPlain) match_grain(frames, tuning);
     apply_overrides(param.user_param, tuning);
     settle_black_level(mode, tuning);
     adjust_merged_frame(mode, param.faceInfo.face_cnt > 0, tuning);

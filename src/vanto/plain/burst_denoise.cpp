@@ -44,7 +44,7 @@ class BurstDenoise::Worker {
 public:
     explicit Worker(const BurstDenoise& burst)
         : cells_(cells_of(burst.grid_)), cols_(burst.grid_.across.longest()),
-          guides(burst.tone_, ComputeMergeGains(0, burst.capture_gain_).filter, 2 * cols_, burst.memory_manager_),
+          guides(burst.tone_, burst.filter_, 2 * cols_, burst.memory_manager_),
           merger(cols_, burst.grid_.down.longest(), burst.memory_manager_),
           samples_(4 * cells_ * (burst.burst_.frames.size() + 1), burst.memory_manager_),
           tones_(8 * cells_, burst.memory_manager_),
@@ -101,7 +101,8 @@ BurstDenoise::BurstDenoise(const Burst& burst, const VANTOrawInfo& info, bool on
       // Balance is counted from black in the frames' own depth, also where samples have 14 bits by now.
       tone_{burst.layout.black[0] >> burst.layout.shift, info.fWBGain, BuildToneLut(burst.layout.black[0] >> 4)},
       gain_(info.fISPGain), capture_gain_(info.fSensorGain * info.fISPGain * info.fGainFactor),
-      bayer_(burst.layout.green == 0 ? ZBP_GRBG : ZBP_RGGB), map_size_(cells_of(grid_) * 5 / 4),
+      filter_(ComputeMergeGains(0, capture_gain_).filter), bayer_(burst.layout.green == 0 ? ZBP_GRBG : ZBP_RGGB),
+      map_size_(cells_of(grid_) * 5 / 4),
       maps_(map_size_ * burst.frames.size() * static_cast<std::size_t>(one_by_one ? grid_.count() : kWorkers + 1),
             memory_manager) {
     if (!maps_) throw std::bad_alloc();
@@ -115,7 +116,8 @@ FrameMaps BurstDenoise::maps(std::size_t slot, std::size_t frame, int tile) cons
 
 void BurstDenoise::compare(const Worker& worker, std::size_t frame, int dead_zone, const FrameMaps& to) const {
     worker.guides.build(worker.tiles[frame], worker.guide);
-    CompareGuides(worker.reference_guide, worker.guide, burst_.layout.green, dead_zone, to.differences);
+    const int excused = filter_ == GuideFilter::kMedian ? 0 : dead_zone; // with so little gain every difference counts
+    CompareGuides(worker.reference_guide, worker.guide, burst_.layout.green, excused, to.differences);
 }
 
 void BurstDenoise::prepare(std::size_t frame, const registration::PictureMotion& motion) {

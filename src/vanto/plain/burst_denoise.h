@@ -55,6 +55,7 @@ private:
     raw::ToneGuide tone_;
     float gain_;
     float capture_gain_;
+    GuideFilter filter_;
     int bayer_;
     std::size_t map_size_;
     Buffer<std::uint8_t> maps_; // by tile and frame when they come one by one, else by worker and frame

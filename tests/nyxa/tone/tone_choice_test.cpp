@@ -115,6 +115,8 @@ TEST(ToneChoice, ThePlainOffsetFollowsTheSharesOfThePicture) {
                                  {"the same at high gain", 100, {50, 50, 50, 200, 50, 200, 200, 100}, 0, 0.5625f},
                                  {"a dark face", 14, {50, 200}, 70, 0.5f + 0.2f + 0.4f},
                                  {"a bright face", 14, {50, 200}, 180, 0.5f},
+                                 {"at so much gain darker than the reference", 900, {40}, 0, 0.5f + 0.7f - 1.5f},
+                                 {"at any gain more than black", 3000, {40}, 0, -1},
                                  {"truly dark", 173, {28}, 0, -1},
                                  {"not quite", 173, {29}, 0, 0.5f + 0.7f - 173 / 600.0f}}) {
         SceneLight light = {cv::Mat(8, static_cast<int>(expected.levels.size()), CV_8UC1)};
