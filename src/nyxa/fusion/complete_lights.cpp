@@ -23,6 +23,7 @@ public:
 
     void write(float scale, int bits) {
         const cv::Mat same = compare();
+        areas_.find_lights(same);
         const auto top = static_cast<float>(white_level(bits));
         areas_.each_highlight([&](int x, int y, BayerCell seen) {
             const BayerCell found = areas_.light_at(x, y, seen), shown = without_noise(darker_.at(x, y), seen, found);

@@ -29,9 +29,17 @@ LightAreas::LightAreas(const CellView& darker, const CellView& brighter, cv::Siz
       areas_(static_cast<std::size_t>(rows_ * columns_)) {
     each_area([&](int x, int y) { at(x, y) = read_area(x, y); });
     each_area([&](int x, int y) { at(x, y).whole = rate(x, y); });
+}
+
+void LightAreas::find_lights(const cv::Mat& same) {
+    const int cells = side_ / 2;
+    each_area([&](int x, int y) {
+        const cv::Rect area = cv::Rect(cells * x, cells * y, cells, cells) & cv::Rect({0, 0}, same.size());
+        at(x, y).still = at(x, y).highlights > 0 && cv::mean(same(area))[0] > 250;
+    });
     each_area([&](int x, int y) { find_light(x, y); });
-    for (int i = 0; i < rows_ * columns_; ++i) continue_light(i % columns_, i / columns_, -1);
-    for (int i = rows_ * columns_ - 1; i >= 0; --i) continue_light(i % columns_, i / columns_, 1);
+    for (int i = 0; i < rows_ * columns_; ++i) continue_light(i % columns_, i / columns_);
+    for (int i = rows_ * columns_ - 1; i >= 0; --i) continue_light(i % columns_, i / columns_);
 }
 
 template <class Body> void LightAreas::each_area(Body&& body) {
@@ -71,51 +79,42 @@ float LightAreas::rate(int x, int y) const {
     return std::clamp((sum(light) / brightest - 0.8f) / 0.15f, 0.0f, 1.0f);
 }
 
-// The mean of what looks like an area's highlights. Nearer places count far more, the area itself most.
+// What stood still shows its own light; what moved is looked for among all else that did.
 void LightAreas::find_light(int x, int y) {
-    constexpr float kDifferent = 0.15f;
+    constexpr float kDifferent = 0.15f, kElsewhere = 0.01f;
     Area& own = at(x, y);
     if (own.highlights == 0) return;
-    const auto add = [&](int right, int down) {
-        if (!inside(x + right, y + down)) return;
-        const Area& other = at(x + right, y + down);
-        if (other.whole <= 0) return;
-        const auto distance = static_cast<float>(1 + right * right + down * down);
-        const float weight = other.whole * alike(other.light, own.seen, kDifferent) / (distance * distance);
-        own.found += weight * other.light;
-        own.certainty += weight;
-    };
-    add(0, 0);
-    const int reach = columns_ / 12;
-    for (int ring = 1; ring <= reach; ++ring) {
-        for (int i = -ring; i < ring; ++i) {
-            add(i, -ring);
-            add(ring, i);
-            add(-i, ring);
-            add(-ring, -i);
+    const int reach = own.still ? 0 : columns_ / 12;
+    float total = 0;
+    for (int j = std::max(y - reach, 0); j <= std::min(y + reach, rows_ - 1); ++j)
+        for (int i = std::max(x - reach, 0); i <= std::min(x + reach, columns_ - 1); ++i) {
+            const Area& other = at(i, j);
+            if (other.whole <= 0 || other.still != own.still) continue;
+            const auto distance = static_cast<float>(1 + (i - x) * (i - x) + (j - y) * (j - y));
+            const float like = alike(other.light, own.seen, kDifferent);
+            const float weight = other.whole * like * like * like / distance;
+            own.found += weight * other.light;
+            total += weight;
         }
-        const float area = static_cast<float>(ring * ring) / 4;
-        if (own.certainty * area * area > 4) break; // what lies farther hardly counts
-    }
-    if (own.certainty > 0) own.found /= own.certainty;
+    if (total > 0) own.found /= total, own.certainty = own.still ? 1 : kElsewhere;
 }
 
-// A light has one colour: where nothing was found for a part of it, those beside it tell that were visited before.
-void LightAreas::continue_light(int x, int y, int before) {
-    constexpr float kUncertain = 1e-6f;
+// What looks alike side by side has one colour. Its brightness is kept: light_at fits it to what is seen.
+void LightAreas::continue_light(int x, int y) {
     Area& own = at(x, y);
-    if (own.highlights == 0 || own.certainty > 0) return;
-    BayerCell light = {};
-    float total = 0;
-    for (const cv::Point way : {cv::Point(before, 0), cv::Point(-1, before), {0, before}, {1, before}}) {
+    if (own.highlights == 0 || own.certainty == 1) return;
+    BayerCell light = own.certainty * own.found;
+    float total = own.certainty, certain = own.certainty * own.certainty;
+    for (const cv::Point way : {cv::Point(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
         if (!inside(x + way.x, y + way.y)) continue;
         const Area& other = at(x + way.x, y + way.y);
-        if (other.certainty <= 0) continue;
-        const float weight = alike(other.found, own.seen, 0.3f);
+        const BayerCell found = fit(other.found, own.seen, other.found);
+        const float weight = other.certainty * alike(other.seen, own.seen, 0.25f) * alike(found, own.seen, 0.15f);
         light += weight * other.found;
         total += weight;
+        certain += weight * other.certainty;
     }
-    if (total > 0) own.found = light / total, own.certainty = kUncertain;
+    if (total > 0) own.found = light / total, own.certainty = 0.98f * certain / total;
 }
 
 // Red or blue that clips alone, when nothing tells how much of it there is: lights and what they shine on mostly change

@@ -26,6 +26,9 @@ public:
     // Both on one scale, on which white of the brighter exposure is 1.
     LightAreas(const CellView& darker, const CellView& brighter, cv::Size size, int bayer);
 
+    // Has to come before light_at. `same` is 255 for the cells where the darker exposure shows the same.
+    void find_lights(const cv::Mat& same);
+
     // The light of the cell at (x, y), where the brighter exposure shows `seen`.
     BayerCell light_at(int x, int y, BayerCell seen) const;
 
@@ -48,6 +51,7 @@ private:
         float highlights = 0; // cells of the brighter exposure
         BayerCell seen = {};  // their mean
         BayerCell light = {}; // the mean of the darker exposure
+        bool still = false;   // the darker exposure shows the same
         float whole = 0;      // how far that shows the inside of a light alone
         BayerCell found = {}; // the light of the highlights
         float certainty = 0;  // 0 when none was found
@@ -68,7 +72,7 @@ private:
     Area read_area(int column, int row) const;
     float rate(int x, int y) const;
     void find_light(int x, int y);
-    void continue_light(int x, int y, int before);
+    void continue_light(int x, int y);
     BayerCell likely_light(BayerCell seen) const;
 
     CellView darker_, brighter_;

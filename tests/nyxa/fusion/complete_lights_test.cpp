@@ -209,4 +209,19 @@ TEST(CompleteLights, ThatMovedHaveOneColour) {
     }
 }
 
+// A shirt clips in red alone and has moved by a third of its width, before a wall that looks nearly like it once it is
+// clipped.
+TEST(CompleteLights, WhoWalksHasOneColour) {
+    const Light shirt = {1.78f, 0.57f, 0.57f, 0.44f}, wall = {0.94f, 0.66f, 0.66f, 0.42f};
+    const cv::Rect now(32, 16, 72, 92), before(8, 16, 72, 92);
+    const auto stand = [&](const cv::Rect& place, float gain) {
+        cv::Mat frame = expose(wall, wall, gain, 1e6f);
+        expose(shirt, shirt, gain, 1e6f)(place).copyTo(frame(place));
+        return frame;
+    };
+    const cv::Mat bright = stand(now, 1), dark = stand(before, 0.25f);
+    complete_lights({dark, 4, 14}, {bright, 1, 14}, 1e-4f, ZBP_RGGB);
+    EXPECT_LT(worst_error(dark, {38, 24, 60, 78}, shirt, 4), 0.3f) << "the wall shows through";
+}
+
 } // namespace nyxe
