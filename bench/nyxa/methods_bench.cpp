@@ -101,6 +101,8 @@ int main(int count, char** arguments) {
     if (count == 3 && std::strcmp(arguments[1], "--size") == 0)
         std::sscanf(arguments[2], "%dx%d", &size.width, &size.height);
     const std::vector<nyxe::sim::SimulatedCapture> captures = nyxe::sim::captures(size);
+    nyxe::sim::SimulatedCapture first = captures[0]; // the first run of a process takes longer
+    nyxe::tools::shoot_with_engine(first, {});
     std::printf("%-20s %5s %5s %5s %6s\n", "", "dB", "kept", "worse", "ms");
     for (const nyxe::sim::Way& way : nyxe::sim::ways()) print_row(way, captures);
 }

@@ -69,6 +69,20 @@ TEST_F(Quality, IsTheSameForEveryFormat) {
     }
 }
 
+// A face in lamplight and an overcast sky are what the picture is taken for: no lights of the scene hold them back.
+TEST_F(Quality, FacesAndSkiesAreBright) {
+    const auto level = [&](const sim::Scene& scene, const cv::Rect& part) {
+        shoot(scene, {.exposures = kUsual});
+        return cv::mean(colour(part, 1))[0] / 1023;
+    };
+    const sim::Scene portrait = sim::portrait_scene(800, 600);
+    const __tag_rect& face = portrait.faces[0];
+    const cv::Rect cheeks((face.left + face.right) / 2 & ~1, (face.top + face.bottom) / 2 & ~1, 32, 32);
+    const double lit = level(portrait, cheeks), sky = level(*sim::drawn_scene("dusk", 800, 600), {100, 60, 600, 100});
+    EXPECT_GT(lit, 0.262);
+    EXPECT_GT(sky, 0.181);
+}
+
 TEST_F(Quality, KeepsColours) {
     sim::Scene scene = sim::street_scene(640, 528);
     scene.movers.clear();
