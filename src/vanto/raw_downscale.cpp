@@ -15,7 +15,7 @@ constexpr std::uint32_t kUsualTone = 4098;
 
 // The blocks cover whole pairs of small pixels; what is left at the right and at the bottom is not looked at.
 cv::Mat small_picture(View<const std::uint16_t> frame, int factor) {
-    return {frame.height() / (2 * factor) * 2, frame.width() / (2 * factor) * 2, CV_8UC1};
+    return cv::Mat(frame.height() / (2 * factor) * 2, frame.width() / (2 * factor) * 2, CV_8UC1);
 }
 
 int tone_of_level(const ToneTable& tone, int level) {
