@@ -115,8 +115,6 @@ int CaptureRun::run_stages() {
     if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     reduce_purple_param(merged(), set_.tuning.purple);
     passed(11);
-    if (!bracket_) return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
-
     timed("sharpen", [&] { sharpen(); });
     if (ask_caller(14)) return end_with(merged(), Ending::kMerged, KEL_NYXE_ERR_CANCELLED);
     at_risk_ = fusion_name();

@@ -116,7 +116,7 @@ private:
     // Where the darker exposures can show; empty when they hardly can. The denoiser may still look at them when a stage
     // has failed.
     cv::Mat highlights_;
-    std::optional<AlignedBracket> bracket_; // nothing when the exposures cannot be fused
+    std::optional<AlignedBracket> bracket_; // nothing in a run that was cancelled
     std::vector<cv::Mat> moved_;            // the darker exposures, in place; empty while nothing needs them
     DarkerExposures darker_;                // likewise, and when all exposures are fused at once
     bool corrected_ = false;                // the exposures have no black level and lens shading any more

@@ -179,7 +179,7 @@ void CaptureRun::prepare_darker() {
 
 // People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
 void CaptureRun::find_people_and_prepare() {
-    if (!bracket_ || !has_faces()) return;
+    if (!has_faces()) return;
     bracket_->people = find_people(bracket_->exposures, merged(), param_.faceInfo, set_.tuning);
     record_.portrait = bracket_->people.mask;
     if (!moved_.empty() && !stopped()) prepare_darker();

@@ -2,23 +2,22 @@
 
 #include <array>
 #include <cstdint>
+#include <numeric>
 
 #include <opencv2/imgproc.hpp>
+
+#include "base/levels.h"
 
 namespace nyxe {
 
 namespace {
 
-using Levels = std::array<std::int64_t, 256>;
+using Levels = std::array<int, 256>;
 
 // How many pixels are at most as bright as each gray level.
 Levels cumulated_histogram(const cv::Mat& image) {
-    Levels counts{};
-    for (int y = 0; y < image.rows; ++y) {
-        const auto* row = image.ptr<std::uint8_t>(y);
-        for (int x = 0; x < image.cols; ++x) ++counts[row[x]];
-    }
-    for (std::size_t i = 1; i < counts.size(); ++i) counts[i] += counts[i - 1];
+    Levels counts = count_levels(image);
+    std::partial_sum(counts.begin(), counts.end(), counts.begin());
     return counts;
 }
 

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <array>
 
+#include "base/levels.h"
 #include "base/log.h"
-#include "nyxa/tone/tone_choice.h"
+#include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
 

@@ -6,6 +6,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "base/levels.h"
 #include "base/log.h"
 
 namespace nyxe {
@@ -156,15 +157,6 @@ float choose_face_gamma(const SceneLight& light, const Brightness& scene, const 
 }
 
 } // namespace
-
-std::array<int, 256> count_levels(const cv::Mat& thumbnail) {
-    std::array<int, 256> count{};
-    for (int y = 0; y < thumbnail.rows; ++y) {
-        const auto* row = thumbnail.ptr<std::uint8_t>(y);
-        for (int x = 0; x < thumbnail.cols; ++x) ++count[row[x]];
-    }
-    return count;
-}
 
 Darkness judge_darkness(int dark_range, float total_gain, std::uint32_t lux_index, const DarkLimits& limits) {
     const auto range = static_cast<float>(std::max(dark_range, 1));

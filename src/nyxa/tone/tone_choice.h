@@ -1,7 +1,6 @@
 // Decides from the light of the scene how bright its fused picture becomes and how far shadows are lifted.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include <opencv2/core.hpp>
@@ -28,9 +27,6 @@ struct ToneChoice {
     int tone_contrast = 0;
     float face_gamma = 1;
 };
-
-// How many pixels of a gray thumbnail (CV_8UC1) have each brightness.
-std::array<int, 256> count_levels(const cv::Mat& thumbnail);
 
 // 0 up to the limits of the camera mode, 1 from a quarter beyond them on: captures that are nearly alike come out
 // alike. In a truly dark scene there is nothing to lift but noise.

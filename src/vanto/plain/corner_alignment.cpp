@@ -3,19 +3,12 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/parallel.h"
+#include "base/levels.h"
 #include "registration/camera_motion.h"
 
 namespace nyxe::vanto::plain {
 
 namespace {
-
-Histogram histogram_of(const cv::Mat& picture) {
-    Histogram histogram{};
-    for (int y = 0; y < picture.rows; ++y)
-        for (int x = 0; x < picture.cols; ++x) ++histogram[picture.at<std::uint8_t>(y, x)];
-    return histogram;
-}
 
 // The levels that 0, 10, 20 ... 100 percent of the pixels stay at or below, each at least one more than the last.
 std::array<int, 11> tenths(const Histogram& histogram, int pixels) {
@@ -81,15 +74,12 @@ Motions CornerAlignment::align(std::size_t first, std::size_t count) const {
     std::vector<cv::Mat> pictures;
     std::vector<std::size_t> places;
     const int pixels = reference_.rows * reference_.cols;
-    const Histogram wanted = histogram_of(reference_);
+    const Histogram wanted = count_levels(reference_);
     for (std::size_t i = 0; i < count; ++i) {
         if (static_cast<int>(first + i) == burst_.reference) continue;
         cv::Mat picture = small_picture(first + i);
-        const auto lut = BuildHistogramMatchLut(histogram_of(picture), wanted, pixels);
-        parallel_rows(picture.rows, picture.cols, [&](int y) {
-            std::uint8_t* row = picture.ptr(y);
-            for (int x = 0; x < picture.cols; ++x) row[x] = lut[row[x]];
-        });
+        auto lut = BuildHistogramMatchLut(count_levels(picture), wanted, pixels);
+        cv::LUT(picture, cv::Mat(1, 256, CV_8UC1, lut.data()), picture);
         pictures.push_back(picture);
         places.push_back(i);
     }

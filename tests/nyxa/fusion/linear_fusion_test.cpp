@@ -426,7 +426,9 @@ TEST(LinearFusion, WhoHasLeftDoesNotDarkenThePicture) {
         };
         if (passes) scene.movers.push_back({draw, {0, 0}, {0, 0}});
         Bracket bracket(scene, steady_bracket());
-        shadows.push_back(cv::mean(brightness_map(bracket.fuse()))[0]);
+        const test::Exposures aligned = bracket.align();
+        EXPECT_EQ(aligned.bracket.below_reference().homography.has_value(), !passes);
+        shadows.push_back(cv::mean(brightness_map(bracket.fuse(aligned, bracket.reference())))[0]);
     }
     EXPECT_NEAR(shadows[1], shadows[0], 0.15);
 }
