@@ -22,7 +22,7 @@ public:
           areas_(darker_, brighter_, samples_.size(), bayer) {}
 
     void write(float scale, int bits) {
-        const cv::Mat same = compare();
+        const cv::Mat same = compare(false);
         areas_.find_lights(same);
         const auto top = static_cast<float>(white_level(bits));
         areas_.each_highlight([&](int x, int y, BayerCell seen) {
@@ -35,27 +35,27 @@ public:
         });
     }
 
-private:
-    BayerCell noise_of(BayerCell light) const {
-        return root(noise_ * (light + 2 * noise_));
-    } // reading a sample adds some
-
-    // 255 for the cells (CV_8UC1) where the darker exposure shows the same. Beside others it shows the edge of what has
-    // moved.
-    cv::Mat compare() const {
+    // 255 for the cells (CV_8UC1) where the darker exposure shows the same, of the highlights or `all`. Beside others
+    // it shows the edge of what has moved.
+    cv::Mat compare(bool all) const {
         constexpr float kDifferent = 0.09f, kNoise = 2.8f;
         constexpr float kBlur = 0.25f; // cells by which bright things look larger in the darker exposure
         constexpr int kEdge = 3;       // cells
         cv::Mat same(samples_.rows / 2, samples_.cols / 2, CV_8UC1, cv::Scalar(255));
-        areas_.each_highlight([&](int x, int y, BayerCell) {
-            const auto [light, seen, edges] = means_around(x, y);
-            const BayerCell difference = most(light - seen - kBlur * edges, seen - light) - kNoise * noise_of(seen);
-            if (highest(difference / (seen + 0.1f)) > kDifferent) same.at<std::uint8_t>(y / 2, x / 2) = 0;
-        });
+        areas_.each_highlight(
+            [&](int x, int y, BayerCell) {
+                const auto [light, seen, edges] = means_around(x, y);
+                const BayerCell difference = most(light - seen - kBlur * edges, seen - light) - kNoise * noise_of(seen);
+                if (highest(difference / (seen + 0.1f)) > kDifferent) same.at<std::uint8_t>(y / 2, x / 2) = 0;
+            },
+            all);
         cv::erode(same, same, cv::Mat::ones(2 * kEdge + 1, 2 * kEdge + 1, CV_8U));
         cv::blur(same, same, {3, 3});
         return same;
     }
+
+private:
+    BayerCell noise_of(BayerCell light) const { return root(noise_ * (light + 2 * noise_)); } // reading adds some
 
     // Of both exposures, as if the darker one were clipped, too, and how much the brighter one changes from cell to
     // cell. A single cell of the darker one has too much noise.
@@ -99,6 +99,10 @@ private:
 
 void complete_lights(const Exposure& darker, const Exposure& brighter, float noise, int bayer) {
     Completion(darker, brighter, noise, bayer).write(darker.gain, darker.bits);
+}
+
+cv::Mat same_places(const Exposure& darker, const Exposure& brighter, float noise, int bayer) {
+    return Completion(darker, brighter, noise, bayer).compare(true);
 }
 
 } // namespace nyxe

@@ -53,7 +53,9 @@ LightAreas::Area LightAreas::read_area(int column, int row) const {
     float cells = 0, weights = 0;
     each_cell(column, row, [&](int x, int y) {
         ++cells;
-        area.light += darker_.at(x, y);
+        const BayerCell light = darker_.at(x, y);
+        area.light += light;
+        area.darkest = least(area.darkest, light);
         const BayerCell seen = clip(brighter_.at(x, y));
         if (highest(seen) <= kHighlight) return;
         const float weight = std::pow(sum(seen), 4); // the rim of a light is darker than its inside
@@ -79,13 +81,16 @@ float LightAreas::rate(int x, int y) const {
     return std::clamp((sum(light) / brightest - 0.8f) / 0.15f, 0.0f, 1.0f);
 }
 
-// What stood still shows its own light; what moved is looked for among all else that did.
+// What stood still shows its own light; what moved is looked for among all else that did, first in its own place: it
+// may have moved by less than its size.
 void LightAreas::find_light(int x, int y) {
-    constexpr float kDifferent = 0.15f, kElsewhere = 0.01f;
+    constexpr float kDifferent = 0.15f, kElsewhere = 0.01f, kHere = 10;
     Area& own = at(x, y);
     if (own.highlights == 0) return;
     const int reach = own.still ? 0 : columns_ / 12;
-    float total = 0;
+    const float here = own.still ? 0 : alike(own.darkest, own.seen, kDifferent);
+    float total = kHere * here;
+    own.found = total * own.light;
     for (int j = std::max(y - reach, 0); j <= std::min(y + reach, rows_ - 1); ++j)
         for (int i = std::max(x - reach, 0); i <= std::min(x + reach, columns_ - 1); ++i) {
             const Area& other = at(i, j);
@@ -96,7 +101,7 @@ void LightAreas::find_light(int x, int y) {
             own.found += weight * other.light;
             total += weight;
         }
-    if (total > 0) own.found /= total, own.certainty = own.still ? 1 : kElsewhere;
+    if (total > 0) own.found /= total, own.certainty = own.still ? 1 : std::max(here, kElsewhere);
 }
 
 // What looks alike side by side has one colour. Its brightness is kept: light_at fits it to what is seen.

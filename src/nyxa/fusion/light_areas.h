@@ -32,13 +32,14 @@ public:
     // The light of the cell at (x, y), where the brighter exposure shows `seen`.
     BayerCell light_at(int x, int y, BayerCell seen) const;
 
-    // Calls body(x, y, what the brighter exposure shows) for all cells that are clipped or nearly so. In parallel.
-    template <class Body> void each_highlight(Body&& body) const {
+    // Calls body(x, y, what the brighter exposure shows) for all cells that are clipped or nearly so, or for all there
+    // are. In parallel.
+    template <class Body> void each_highlight(Body&& body, bool all = false) const {
         parallel_rows(rows_, side_ * size_.width, [&](int row) {
             for (int column = 0; column < columns_; ++column)
-                if (at(column, row).highlights > 0)
+                if (all || at(column, row).highlights > 0)
                     each_cell(column, row, [&](int x, int y) {
-                        if (const BayerCell seen = clip(brighter_.at(x, y)); highest(seen) > kHighlight)
+                        if (const BayerCell seen = clip(brighter_.at(x, y)); all || highest(seen) > kHighlight)
                             body(x, y, seen);
                     });
         });
@@ -51,6 +52,7 @@ private:
         float highlights = 0; // cells of the brighter exposure
         BayerCell seen = {};  // their mean
         BayerCell light = {}; // the mean of the darker exposure
+        BayerCell darkest = BayerCell{} + 1; // of its cells there, or white
         bool still = false;   // the darker exposure shows the same
         float whole = 0;      // how far that shows the inside of a light alone
         BayerCell found = {}; // the light of the highlights

@@ -55,12 +55,24 @@ float expected_noise(float stops, float gain) {
     return kLeft * std::exp2(stops) * gain / kPhotons;
 }
 
-// Mixes two exposures, of which the darker one has so much noise.
+// Whether what moves has to come from the next darker exposure: the reference is so bright that nobody could tell what
+// is in its white parts, and the darker one has little noise for its own light.
+bool darker_shows_moves(const AlignedBracket& bracket, float gain) {
+    const int light = bracket.below_reference().avg_lum_gray;
+    return bracket.reference().avg_lum_gray > 150 && static_cast<float>(light * light) > 1000 * gain;
+}
+
+// Mixes two exposures, of which the darker one has so much noise. What moves comes from the darker one alone, or else
+// from the brighter one, as far as it isn't clipped.
 void fuse_pair(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, float noise, int bayer,
-               Method method, cv::Mat& mixed) {
+               Method method, bool from_darker, cv::Mat& mixed) {
     if (method == Method::kPlain) return blend_by_weights(darker, brighter, weights, mixed);
-    complete_lights(darker, brighter, noise, bayer);
-    blend_exposures(darker, brighter, mixed);
+    cv::Mat same;
+    if (from_darker)
+        same = same_places(darker, brighter, noise, bayer);
+    else
+        complete_lights(darker, brighter, noise, bayer);
+    blend_exposures(darker, brighter, mixed, same);
 }
 
 // How bright everything becomes. `range` is how far the darkest exposure, whose white is that of the fused frame, lies
@@ -129,7 +141,7 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     const float stops = bracket.exposures[1].ev - bracket.exposures[0].ev;
     fuse_pair({darker[0], 1, kPreFusedBits},
               {darker[1], to_15_bits(reference.depth) * std::exp2(-stops), reference.depth}, weights[1],
-              expected_noise(stops, reference.totalGain), reference.bayer, method, result.samples);
+              expected_noise(stops, reference.totalGain), reference.bayer, method, false, result.samples);
     return result;
 }
 
@@ -154,7 +166,8 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
     } else {
         const float stops = bracket.reference().ev - bracket.below_reference().ev;
         fuse_pair({darker.samples, 1 << (kFusedBits - kPreFusedBits), kPreFusedBits}, bright, darker.weights,
-                  expected_noise(stops, merged.totalGain), merged.bayer, methods.fusion, fused);
+                  expected_noise(stops, merged.totalGain), merged.bayer, methods.fusion,
+                  darker_shows_moves(bracket, merged.totalGain), fused);
     }
     const bool plain = methods.tone == Method::kPlain;
     const bool alone = result == FusionResult::kNotFused && (plain || !darker_in_place(bracket));

@@ -224,4 +224,24 @@ TEST(CompleteLights, WhoWalksHasOneColour) {
     EXPECT_LT(worst_error(dark, {38, 24, 60, 78}, shirt, 4), 0.3f) << "the wall shows through";
 }
 
+// The wind moves a house with its dark windows before a brighter sky by less than their size.
+TEST(CompleteLights, HousesThatSwayAreNoSky) {
+    constexpr float kHouse = 1.5f, kSky = 3.5f;
+    const auto expose_house = [&](int shift, float gain) {
+        cv::Mat frame(512, 1024, CV_32FC1, cv::Scalar(kSky));
+        frame.rowRange(160, 512) = kHouse;
+        for (int y = 176; y < 480; y += 40)
+            for (int x = 24; x < 984; x += 40) frame(cv::Rect(x + shift, y, 14, 18)) = 0.3f;
+        cv::Mat samples;
+        cv::Mat(cv::min(frame * gain, 1.0f)).convertTo(samples, CV_16U, kWhite);
+        return samples;
+    };
+    const cv::Mat bright = expose_house(0, 1), dark = expose_house(4, 0.25f);
+    complete_lights({dark, 4, 14}, {bright, 1, 14}, 1e-4f, ZBP_RGGB);
+    cv::Mat light;
+    dark.convertTo(light, CV_32F, 4 / kWhite);
+    const cv::Mat wall = light(cv::Rect(200, 200, 600, 250)) > 0.5f * (kHouse + kSky);
+    EXPECT_LT(cv::countNonZero(wall), 0.03 * static_cast<double>(wall.total()));
+}
+
 } // namespace nyxe

@@ -351,6 +351,31 @@ TEST(LinearFusion, WindowsShowNobodyWhoHasPassed) {
     EXPECT_GT(darkest, 0.8);
 }
 
+// The reference clips the coat, the face and the wall behind them alike. Whoever walks there looks as if he stood
+// still.
+TEST(LinearFusion, WhoWalksIsSolidWhereTheReferenceIsWhite) {
+    const cv::Scalar coat(3, 1.4, 1.2, 1), stripe(3.4, 2.8, 2.2, 1), hair(0.3, 0.2, 0.2, 1);
+    cv::Mat walker(240, 100, CV_32FC4, coat);
+    walker.rowRange(0, 40) = hair;
+    for (int y = 60; y < 240; y += 40) walker.rowRange(y, y + 12) = stripe;
+    const auto picture = [&](const std::array<float, 3>& wall, float speed, float begin) {
+        sim::Scene scene = sim::street_scene(768, 576).dimmed(20);
+        light_up(scene, {150, 100, 500, 450}, wall);
+        scene.movers = {{[&](float) { return walker; }, {begin, 200}, {speed, 0}}};
+        cv::Mat light;
+        Bracket(scene, steady_bracket()).fuse()(cv::Rect(200, 160, 400, 320)).convertTo(light, CV_32F);
+        cv::blur(light, light, {8, 8});
+        return light;
+    };
+    for (const std::array<float, 3>& wall : {std::array{3.2f, 2.6f, 1.8f}, {1.5f, 1.7f, 2.4f}})
+        for (const float speed : {12.0f, 45.0f}) {
+            const cv::Mat walking = picture(wall, speed, 300 - speed), standing = picture(wall, 0, 300);
+            double most = 0;
+            cv::minMaxLoc(cv::abs(walking / standing - 1), nullptr, &most);
+            EXPECT_LT(most, 0.5) << wall[0] << ", " << speed;
+        }
+}
+
 // A white lamp is carried past a red wall: every exposure shows it elsewhere.
 TEST(LinearFusion, WhiteLampsThatMoveStayWhite) {
     for (const float light : {1.5f, 2.5f, 5.0f, 12.0f})
