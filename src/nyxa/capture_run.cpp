@@ -152,7 +152,7 @@ bool CaptureRun::ask_caller(int point) {
 }
 
 int CaptureRun::end_with(const _tag_RAWImage& frame, Ending ending, int result) {
-    copy_plane(frame.view(), output_frame().view());
+    copy_above_black(frame, output_frame().view());
     wrote_output_ = true;
     record_.ending = ending;
     return result;

@@ -27,6 +27,7 @@
 #include "nyxa/engine_state.h"
 #include "nyxa/fusion/linear_fusion.h"
 #include "nyxa/merge/merge.h"
+#include "nyxa/merge/merged_frame.h"
 #include "nyxa/prepare/preprocess.h"
 #include "nyxa/run_record.h"
 
@@ -102,7 +103,9 @@ private:
     _tag_RAWImage& merged() { return set_.mf_frames[0]; }
     cv::Mat output_samples() const;
     _tag_RAWImage output_frame() const { return with_samples(reference(), output_samples()); }
-    _tag_RAWImage noisy_merged() const { return with_samples(reference(), as_mat(set_.mf_frames.back())); }
+    _tag_RAWImage noisy_merged() const {
+        return with_black(with_samples(reference(), as_mat(set_.mf_frames.back())), kMergedBlack);
+    }
 
     template <class Stage> auto timed(const char* name, Stage&& stage);
 

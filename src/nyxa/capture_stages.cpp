@@ -98,7 +98,10 @@ void CaptureRun::correct_exposures() {
     const bool for_gpu = gpu_merges();
     if (for_gpu) gain_map_ = output_samples();
     make_gain_map();
-    for (const _tag_RAWImage& frame : set_.hdr_frames) apply_lsc_digitalgain(frame, gain_map_);
+    for (_tag_RAWImage& frame : set_.hdr_frames) {
+        apply_lsc_digitalgain(frame, gain_map_);
+        frame = with_black(frame, 0);
+    }
     corrected_ = true;
     if (for_gpu) gain_map_.release();
     passed(2);
@@ -137,6 +140,7 @@ int CaptureRun::merge(std::function<void()> ready) {
         PRAX_qv::notice("the GPU failed: from now on the processor merges");
         engine_.use_plexo = false;
     }
+    merged() = with_black(merged(), 0); // once it holds a picture
     gain_map_.release();
     return_spare_memory(); // the next stages need less of it, and other memory
     passed(5);

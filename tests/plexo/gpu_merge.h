@@ -36,7 +36,7 @@ inline Merged merge(Engine& engine, tools::Capture& capture, float digital_gain 
     MergeJob job = {engine,  frames,      static_cast<int>(frames.size()), cv::Mat(), param, tuning, nullptr,
                     nullptr, digital_gain};
     merged.result = run_plexo(job);
-    merged.output = as_mat(frames.back()).clone();
+    merged.output = as_mat(frames.back()) - kMergedBlack;
     merged.rect = param.out_rect;
     return merged;
 }

@@ -44,6 +44,7 @@ void describe_scene(const MergeJob& job, plexo_param& plexo) {
     plexo.sensorGain = reference.sensorGain;
     plexo.gainDivisor = job.tuning.plexo_gain_div;
     plexo.ispGain = job.digital_gain;
+    plexo.mergedBlack = kMergedBlack;
 
     const _tag_KEL_LenshadingTable& shading = job.param.lensShading;
     plexo.lscEnable = shading.enable_lsc != 0;

@@ -52,7 +52,7 @@ int run_lumfa(MergeJob& job) {
     narrow_valid_area(job.param.out_rect, record.croprect);
     _tag_RAWImage merged = first; // the digital gain is in the samples already
     merged.ispGain = 1.0f;
-    apply_lsc_digitalgain(merged, job.gain_map);
+    apply_lsc_digitalgain(merged, job.gain_map, kMergedBlack);
     copy_plane(first.view(), job.output());
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s out", __func__);
     return KEL_NYXE_OK;

@@ -16,6 +16,9 @@ namespace nyxe {
 
 struct Engine;
 
+// What merged frames count as black, of 14 bits: the denoiser and the colours of shadows need the noise below it, too.
+constexpr int kMergedBlack = 2048;
+
 // What every merge module is given.
 struct MergeJob {
     Engine& engine;

@@ -16,7 +16,7 @@ int run_raw_mf(MergeJob& job) {
     PRAX_qv::logPrint(PRAX_qv::kInfo, "csvar:%.6f", static_cast<double>(job.tuning.csvar));
     MF_Impl merge(frames, job.count, job.gain_map,
                   {job.tuning.csvar, frames[0].luxIndex > kDark ? 64 : 32, [&job] { return job.cancelled(); },
-                   job.param.methods.merge});
+                   job.param.methods.merge, kMergedBlack});
     PRAX_qv::logPrint(PRAX_qv::kInfo, "raw_mf run");
     const int result = merge.run();
     PRAX_qv::logPrint(PRAX_qv::kInfo, "raw_mf end");

@@ -94,7 +94,7 @@ int mfdenoise(MergeJob& job) {
     if (result != KEL_NYXE_OK) return result;
     merged.ispGain = 1; // the digital gain is in the samples already
     logPrint(PRAX_qv::kInfo, "apply_lsc_digitalgain");
-    apply_lsc_digitalgain(merged, job.gain_map);
+    apply_lsc_digitalgain(merged, job.gain_map, kMergedBlack);
     copy_plane(merged.view(), job.output());
     narrow_valid_area(job.param.out_rect, valid);
     return KEL_NYXE_OK;
