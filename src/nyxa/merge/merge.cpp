@@ -41,6 +41,14 @@ const char* name_of(MergeMode mode) {
     return "";
 }
 
+void narrow_valid_area(__tag_rect& area, const __tag_rect& merged) {
+    constexpr int kMargin = 4;
+    area.left = std::max(area.left, merged.left + kMargin);
+    area.top = std::max(area.top, merged.top + kMargin);
+    area.right = std::min(area.right, merged.right - kMargin);
+    area.bottom = std::min(area.bottom, merged.bottom - kMargin);
+}
+
 int multi_frames_denoise(MergeJob& job, MergeMode mode) {
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     PRAX_qv::logPrint(PRAX_qv::kDebug, "multi_frames_denoise in, mf_mode=%d", static_cast<int>(mode));

@@ -19,14 +19,12 @@ struct Engine;
 // What every merge module is given.
 struct MergeJob {
     Engine& engine;
-    std::vector<_tag_RAWImage>& frames; // the first `count` are merged
-    int count;
+    std::vector<_tag_RAWImage>& frames;
     const cv::Mat& gain_map; // lens shading and white balance, 1024 = 1.0
     DSKMG_Param& param;      // out_rect is narrowed
     const effect_param& tuning;
-    KEL_NYXE_ProgressCallback callback;
-    void* callback_parameter;
-    float digital_gain;
+    std::function<std::int64_t(std::int64_t done, std::int64_t all)> ask = {}; // KEL_NYXE_ERR_CANCELLED ends the merge
+    float digital_gain = 1;
     std::function<void()> ready = {}; // called once the merged frame is there, while the merge still tidies up
 
     // Receives the merged frame. The other frames hold nothing of use then.
@@ -36,11 +34,7 @@ struct MergeJob {
         if (ready) std::exchange(ready, {})();
     }
 
-    // Asks the caller.
-    bool cancelled() const {
-        return callback != nullptr &&
-               static_cast<std::int32_t>(callback(0, 0, callback_parameter)) == KEL_NYXE_ERR_CANCELLED;
-    }
+    bool cancelled() const { return ask && ask(0, 0) == KEL_NYXE_ERR_CANCELLED; }
 };
 
 // One launcher a module. They return 0 or the module's code; after a failure the frames hold no picture.
@@ -48,6 +42,9 @@ int mfdenoise(MergeJob& job);
 int run_lumfa(MergeJob& job);
 int run_plexo(MergeJob& job);
 int run_raw_mf(MergeJob& job);
+
+// The output is valid where the merged area is, less the samples that later filters reach over its edge.
+void narrow_valid_area(__tag_rect& area, const __tag_rect& merged);
 
 // Merges the middle exposures into the first of them, in place.
 int lumfa_merge_frames(std::vector<_tag_RAWImage>& frames, int count, bool low_noise, DSKMG_Param& param);
