@@ -64,14 +64,12 @@ struct effect_param {
     std::int32_t purple_reduce_low = 0;  // for the exposure just below the reference
     std::int32_t purple_reduce_low2 = 0; // for the one below that
     std::int32_t face_gamma_on = 0;      // 1: dark faces are lifted in the camera states 3 and 6, too
-    std::int32_t demosaic_mode =
-        0; // 0 in the camera states 3 and 6, unless brightness is fused by itself; 1 in the others
-    std::int32_t one_exposure = 0; // 1: the merged reference alone is brightened
+    std::int32_t demosaic_mode = 0;      // 1 but in the camera states 3 and 6, or when all exposures are fused at once
+    std::int32_t one_exposure = 0;       // 1: the merged reference alone is brightened
     float lowlow_limit = 0.08f;
     float lowlow_limit2 = 0.015f;
-    float wavelet_threshold = 1; // how much more than usual counts as noise in the darkest exposure
-    std::int32_t portrait_mode =
-        0; // the exposure below the reference shows people better; bright ones keep their light
+    float wavelet_threshold = 1;            // how much more than usual counts as noise in the darkest exposure
+    std::int32_t portrait_mode = 0;         // the exposure below the reference shows people better; bright ones stay so
     std::int32_t even_noisy_greens = 0;     // before the merged frame gets some of its noise back
     std::optional<nyxe::LumfaTuning> lumfa; // in place of what suits the light
     nyxe::PurpleAmounts purple;             // for the merged frame

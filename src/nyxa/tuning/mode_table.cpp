@@ -86,9 +86,18 @@ const std::vector<ModeTuning>& mode_table() {
          [](const Scene& scene, T& t) {
              t.ai_intensity = scene.denoised() - 8;
              calm_faces(scene, t, 0, 50);
+             t.dark_limits = {35, 70, 80, 480, 28};
          }},
         {{513, 2315, 2322, 2323, 2326, 2327, 2334, 2335, 2342}, [](const Scene&, T& t) { t.max_mf_frames = 6; }},
         {{2330, 5377, 5378, 5379, 5389, 5390}, [](const Scene&, T& t) { t.ignore_digital_gain = 1; }},
+        {{513, 2344},
+         [](const Scene&, T& t) {
+             t.dark_limits = {30, 128, 172, 520, 21};
+         }},
+        {{1170, 1171, 1172, 1173, 1174, 1175, 1176, 1177, 1178, 1179, 1180},
+         [](const Scene&, T& t) {
+             t.lumfa = {1.5f, 64};
+         }},
         {{2334, 2335}, [](const Scene&, T& t) { t.wavelet_threshold = 1.75f; }},
         {{5376, 5397}, [](const Scene&, T& t) { t.portrait_mode = 1; }},
         {{5385, 5388}, [](const Scene&, T& t) { t.even_noisy_greens = 1; }},
@@ -204,6 +213,7 @@ const std::vector<ModeTuning>& mode_table() {
              t.sharpness = 50;
              t.vanto_level = at_most(scene.gain / 10 + 2, 20);
              t.tone_length = at_least(5 - scene.gain / 10, 1);
+             t.lumfa = {16, 64, 2};
          }},
         {{1854, 1856}, [](const Scene& scene, T& t) { t.ai_intensity = at_most(2 * scene.gain, 38) + 50; }},
         {{1869},
