@@ -187,13 +187,6 @@ void CaptureRun::sharpen() {
     passed(12);
 }
 
-// Denoising and sharpening may have made highlights of what was just below them.
-void CaptureRun::add_late_highlights(const _tag_RAWImage& shown) {
-    if (!moved_.empty() || !darker_can_show(as_mat(shown), shown.depth)) return;
-    move_darker();
-    prepare_darker();
-}
-
 FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
     cv::Mat picture = output_samples();
     if (set_.tuning.methods.demosaiced)
@@ -217,10 +210,8 @@ int CaptureRun::fuse() {
         if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     }
     const _tag_RAWImage& shown = lost ? reference() : merged();
-    if (set_.tuning.one_exposure == 0) {
-        if (set_.tuning.demosaic_mode != 0 && !set_.tuning.methods.demosaiced) calm_merged(shown);
-        add_late_highlights(shown);
-    }
+    if (set_.tuning.one_exposure == 0 && set_.tuning.demosaic_mode != 0 && !set_.tuning.methods.demosaiced)
+        calm_merged(shown);
     const FusionResult result = fuse_into_output(shown);
     wrote_output_ = true;
     passed(15);
