@@ -27,7 +27,6 @@
 #include "nyxa/engine_state.h"
 #include "nyxa/fusion/linear_fusion.h"
 #include "nyxa/merge/merge.h"
-#include "nyxa/merge/merged_frame.h"
 #include "nyxa/prepare/preprocess.h"
 #include "nyxa/run_record.h"
 
@@ -70,7 +69,6 @@ private:
     bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
     void find_people_and_prepare();
     void prepare_darker();
-    void add_late_highlights(const _tag_RAWImage& shown);
     void take_back_merged();
     void sharpen();
     int fuse();
@@ -99,7 +97,6 @@ private:
     int end_with(const _tag_RAWImage& frame, Ending ending, int result);
     int end_with_single_frame(Ending ending, int result);
     int fall_back(int result);
-    const char* fusion_name() const;
     _tag_RAWImage& merged() { return set_.mf_frames[0]; }
     cv::Mat output_samples() const;
     _tag_RAWImage output_frame() const { return with_samples(reference(), output_samples()); }

@@ -45,7 +45,7 @@ public:
         tuning.csvar = 2.25f;
         tuning.vanto_strength = 33;
         Merged merged;
-        MergeJob job = {engine_, frames, static_cast<int>(frames.size()), gains, param, tuning, nullptr, nullptr, 1};
+        MergeJob job = {engine_, frames, gains, param, tuning};
         merged.result = multi_frames_denoise(job, mode);
         merged.samples = as_mat(frames.back()) - kMergedBlack;
         merged.mean = cv::mean(as_mat(frames.back()))[0] - kMergedBlack;

@@ -6,7 +6,6 @@
 #include "base/parallel.h"
 #include "lumfa/lumfa.h"
 #include "nyxa/merge/merge.h"
-#include "nyxa/merge/merged_frame.h"
 #include "raw/lens_shading.h"
 
 namespace nyxe {
@@ -37,7 +36,7 @@ int run_lumfa(MergeJob& job) {
     const ModuleVersionInfo version = lumfa_version();
     PRAX_qv::logPrint(PRAX_qv::kInfo, "lumfa version:%s date:%s", version.version, version.date);
     const _tag_RAWImage& first = job.frames[0];
-    md record = describe(job.frames, job.count, job.param.methods.merge);
+    md record = describe(job.frames, static_cast<int>(job.frames.size()), job.param.methods.merge);
     record.ispgain = job.digital_gain;
     const bool plain = record.method == Method::kPlain;
     record.csvar = first.luxIndex >= 451 ? 8.0f : plain ? 4.0f : 3.0f; // 4 gains half a dB but costs fine detail
