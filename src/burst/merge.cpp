@@ -51,7 +51,7 @@ std::vector<Candidate> match_frames(const std::vector<Frame>& frames, const Came
 
 // Where the hand moved while the shutter was open, patches differ by what blur has taken from them. Returns false and
 // does nothing when the frames are about as sharp as the reference.
-bool merge_blurred(View<std::int16_t> reference, const std::vector<Candidate>& candidates) {
+bool merge_blurred(View<std::int16_t> reference, const std::vector<Candidate>& candidates, int darkest) {
     constexpr float kWhite = 16383;
     if (candidates.empty()) return false;
     raw::BurstPart burst = {{reference}, {}};
@@ -70,11 +70,12 @@ bool merge_blurred(View<std::int16_t> reference, const std::vector<Candidate>& c
     const raw::BlurredBurst blurred({burst}, {reference.width() / 2, reference.height() / 2}, {});
     if (!blurred) return false;
     const cv::Mat merged = blurred.merge(burst).samples;
+    const auto least = static_cast<float>(darkest);
     parallel_rows(merged.rows, merged.cols, [&](int y) {
         const auto* from = merged.ptr<float>(y);
         std::int16_t* to = reference.row(y);
         for (int x = 0; x < merged.cols; ++x)
-            to[x] = static_cast<std::int16_t>(std::nearbyint(std::clamp(from[x], 0.0f, kWhite)));
+            to[x] = static_cast<std::int16_t>(std::nearbyint(std::clamp(from[x], least, kWhite)));
     });
     return true;
 }
@@ -89,7 +90,7 @@ bool merge(const std::vector<Frame>& frames, const Settings& settings) {
     std::vector<Candidate> candidates = match_frames(frames, camera, settings);
     if (!goes_on(Stage::kMatch)) return false;
     const bool by_colour = settings.domain == BlendDomain::kPixels;
-    const bool merged = !settings.plain && merge_blurred(reference, candidates);
+    const bool merged = !settings.plain && merge_blurred(reference, candidates, settings.darkest);
     if (settings.plain) {
         weigh_plainly(frames[0], settings.noise, *settings.plain, by_colour, candidates);
     } else if (!merged) {

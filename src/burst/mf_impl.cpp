@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/mat.h"
+#include "base/parallel.h"
 #include "burst/normalise.h"
 
 namespace nyxe {
@@ -24,9 +25,12 @@ View<std::int16_t> signed_view(const _tag_RAWImage& frame) {
     return {reinterpret_cast<std::int16_t*>(frame.data), frame.width, frame.height, frame.step};
 }
 
-void raise_to_black(View<std::int16_t> samples) {
-    for (int y = 0; y < samples.height(); ++y)
-        for (int x = 0; x < samples.width(); ++x) samples.at(x, y) = std::max<std::int16_t>(samples.at(x, y), 0);
+// Black was 0 until now.
+void set_black(View<std::int16_t> samples, int black) {
+    parallel_rows(samples.height(), samples.width(), [&](int y) {
+        std::int16_t* const row = samples.row(y);
+        for (int x = 0; x < samples.width(); ++x) row[x] = static_cast<std::int16_t>(std::max(row[x] + black, 0));
+    });
 }
 
 // The noise that luminance shows at the frame's gain, as measured on the sensors this merge was made for.
@@ -95,13 +99,11 @@ int MF_Impl::run() {
         if (stage == Stage::kCamera) logPrint(kInfo, "get_homo_matrix end");
         return (stage != Stage::kCamera && stage != Stage::kMatch) || !cancelled();
     };
+    settings.darkest = -settings_.black;
     if (settings_.method == Method::kPlain) settings.plain = mf_rules(settings.noise, frames_[0].luxIndex);
     logPrint(kInfo, "get_homo_matrix run");
     if (!merge(frames, settings)) return KEL_NYXE_ERR_CANCELLED;
-    // What whole blocks do not cover is left as the first frame alone shows it.
-    const View<std::int16_t> merged = signed_view(frames_[0]);
-    raise_to_black(merged.part(width_, 0, merged.width() - width_, height_));
-    raise_to_black(merged.part(0, height_, merged.width(), merged.height() - height_));
+    set_black(signed_view(frames_[0]), settings_.black); // with what whole blocks do not cover: the first frame alone
     return KEL_NYXE_OK;
 }
 

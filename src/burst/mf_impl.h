@@ -20,6 +20,7 @@ struct MergeSettings {
     int tile_size = 64;              // of the coarse search, in half-resolution pixels: 16, 32 or 64
     std::function<bool()> cancelled; // polled between the stages
     Method method = Method::kBest;
+    int black = 0; // what the merged frame counts as black: so much of the noise below it is kept
 };
 
 class MF_Impl {
@@ -29,7 +30,7 @@ public:
     MF_Impl(const std::vector<_tag_RAWImage>& frames, int count, const cv::Mat& gain_map, MergeSettings settings);
 
     // Returns 0, 2 for frames that it cannot merge, or 6 when cancelled. Afterwards the first frame holds the merged
-    // picture on the 14-bit scale, without black level, with lens shading, white balance and digital gain applied.
+    // picture on the 14-bit scale, with lens shading, white balance and digital gain applied.
     int run();
 
     // The part of the frame that run() merges.

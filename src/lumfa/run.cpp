@@ -139,10 +139,8 @@ void Run::merge(const std::vector<burst::Frame>& frames, StepTimes& parts) const
         parts.end(kNames[static_cast<int>(stage)]);
         return true;
     };
-    if (plain_) {
-        settings.plain = burst::lumfa_rules(settings.noise, (1 << luminance_bits()) - 1, record_.bdlarge);
-        settings.darkest = -static_cast<int>(kWhite); // so that averages of the darkest noise don't lift the shadows
-    }
+    settings.darkest = -static_cast<int>(kWhite); // so that averages of the darkest noise don't lift the shadows
+    if (plain_) settings.plain = burst::lumfa_rules(settings.noise, (1 << luminance_bits()) - 1, record_.bdlarge);
     burst::merge(frames, settings);
     parts.end("summary"); // and the last are parts of the fusion
     parts.end("normalize");

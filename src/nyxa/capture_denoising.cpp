@@ -20,7 +20,7 @@ void CaptureRun::lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, Vi
     if (engine_.ai_workmode == 1)
         engine_.denoiser.start(noisy, frame, shown, gain);
     else
-        copy_plane(noisy.view(), frame.view());
+        copy_above_black(noisy, frame.view());
 }
 
 void CaptureRun::lend_darker() {
@@ -56,7 +56,7 @@ void CaptureRun::take_back(const _tag_RAWImage& noisy, const _tag_RAWImage& fram
     if (cancelled_) return;
     if (result != KEL_NYXE_OK) {
         PRAX_qv::notice("a frame is not denoised: error code %d", result);
-        copy_plane(noisy.view(), frame.view());
+        copy_above_black(noisy, frame.view());
     }
     if (engine_.ai_workmode == 1) backfill_raw_noise(noisy, frame, std::clamp(denoise_intensity, 0, 100));
 }
@@ -68,7 +68,8 @@ void CaptureRun::take_back_merged() {
     if (tuning.even_noisy_greens != 0 && engine_.ai_workmode == 1 && !cancelled_) {
         cv::Mat samples = as_mat(noisy), work;
         PRAX_qv::logPrint(PRAX_qv::kDebug, "raw_GIC begin");
-        raw_GIC(samples, work, 128, kWorkingBits, merged().bayer, GreenNeighbours::kWide);
+        constexpr int kBits = kWorkingBits + 1; // of white above its black
+        raw_GIC(samples, work, 128, kBits, merged().bayer, GreenNeighbours::kWide);
         PRAX_qv::logPrint(PRAX_qv::kDebug, "raw_GIC end");
     }
     PRAX_qv::logPrint(PRAX_qv::kInfo, "%s %d\n", "ai_intensity:", tuning.ai_intensity);

@@ -117,7 +117,7 @@ int CaptureRun::run_stages() {
     passed(11);
     timed("sharpen", [&] { sharpen(); });
     if (ask_caller(14)) return end_with(merged(), Ending::kMerged, KEL_NYXE_ERR_CANCELLED);
-    at_risk_ = fusion_name();
+    at_risk_ = set_.tuning.methods.demosaiced ? "demosaic_g_hdr" : "linearfusion_vantoplus";
     const int result = timed("fuse", [&] { return fuse(); });
     at_risk_ = nullptr;
     if (engine_.ai_workmode == 2) timed("denoise", [&] { denoise_picture(); });
@@ -152,7 +152,7 @@ bool CaptureRun::ask_caller(int point) {
 }
 
 int CaptureRun::end_with(const _tag_RAWImage& frame, Ending ending, int result) {
-    copy_plane(frame.view(), output_frame().view());
+    copy_above_black(frame, output_frame().view());
     wrote_output_ = true;
     record_.ending = ending;
     return result;
@@ -173,10 +173,6 @@ int CaptureRun::end_with_single_frame(Ending ending, int result) {
     wrote_output_ = true;
     record_.ending = ending;
     return result;
-}
-
-const char* CaptureRun::fusion_name() const {
-    return set_.tuning.methods.demosaiced ? "demosaic_g_hdr" : "linearfusion_vantoplus";
 }
 
 // Denoises the single frame.

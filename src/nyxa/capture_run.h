@@ -69,7 +69,6 @@ private:
     bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
     void find_people_and_prepare();
     void prepare_darker();
-    void add_late_highlights(const _tag_RAWImage& shown);
     void take_back_merged();
     void sharpen();
     int fuse();
@@ -98,11 +97,12 @@ private:
     int end_with(const _tag_RAWImage& frame, Ending ending, int result);
     int end_with_single_frame(Ending ending, int result);
     int fall_back(int result);
-    const char* fusion_name() const;
     _tag_RAWImage& merged() { return set_.mf_frames[0]; }
     cv::Mat output_samples() const;
     _tag_RAWImage output_frame() const { return with_samples(reference(), output_samples()); }
-    _tag_RAWImage noisy_merged() const { return with_samples(reference(), as_mat(set_.mf_frames.back())); }
+    _tag_RAWImage noisy_merged() const {
+        return with_black(with_samples(reference(), as_mat(set_.mf_frames.back())), kMergedBlack);
+    }
 
     template <class Stage> auto timed(const char* name, Stage&& stage);
 

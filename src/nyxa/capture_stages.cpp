@@ -15,7 +15,6 @@
 #include "nyxa/denoise/blue_lights.h"
 #include "nyxa/denoise/soft_calming.h"
 #include "raw/lens_shading.h"
-#include "registration/block_warp.h"
 #include "vanto/raw_sharpen.h"
 #include "vanto/structure_sharpen.h"
 
@@ -47,8 +46,7 @@ void log_camera(const DSKMG_Param& param) {
 
 GhostMasks deghost_hardmask(const std::vector<AlignedExposure>& exposures, const CaptureTuning& tuning, float gain) {
     logPrint(PRAX_qv::kDebug, "%s in", __func__);
-    const bool plain = tuning.methods.ghosts == Method::kPlain;
-    GhostMasks masks = calc_ghost_area(exposures, tuning, gain, plain ? Differences::kAll : Differences::kBeyondNoise);
+    GhostMasks masks = calc_ghost_area(exposures, tuning, gain, tuning.methods.ghosts);
     logPrint(PRAX_qv::kDebug, "%s out", __func__);
     return masks;
 }
@@ -98,25 +96,22 @@ void CaptureRun::correct_exposures() {
     const bool for_gpu = gpu_merges();
     if (for_gpu) gain_map_ = output_samples();
     make_gain_map();
-    for (const _tag_RAWImage& frame : set_.hdr_frames) apply_lsc_digitalgain(frame, gain_map_);
+    for (_tag_RAWImage& frame : set_.hdr_frames) {
+        apply_lsc_digitalgain(frame, gain_map_);
+        frame = with_black(frame, 0);
+    }
     corrected_ = true;
     if (for_gpu) gain_map_.release();
     passed(2);
 }
 
 int CaptureRun::merge(std::function<void()> ready) {
-    const auto ask_run = [](std::int64_t done, std::int64_t all, void* run) {
-        return static_cast<CaptureRun*>(run)->ask(done, all);
-    };
     MergeJob job = {.engine = engine_,
                     .frames = set_.mf_frames,
-                    .count = static_cast<int>(set_.mf_frames.size()),
                     .gain_map = gain_map_,
                     .param = param_,
                     .tuning = set_.tuning,
-                    .callback = ask_run,
-                    .callback_parameter = this,
-                    .digital_gain = 1,
+                    .ask = [this](std::int64_t done, std::int64_t all) { return ask(done, all); },
                     .ready = std::move(ready)};
     const auto merge_by = [&](MergeMode mode) {
         if (mode == MergeMode::kPlexo)
@@ -137,6 +132,7 @@ int CaptureRun::merge(std::function<void()> ready) {
         PRAX_qv::notice("the GPU failed: from now on the processor merges");
         engine_.use_plexo = false;
     }
+    merged() = with_black(merged(), 0); // once it holds a picture
     gain_map_.release();
     return_spare_memory(); // the next stages need less of it, and other memory
     passed(5);
@@ -166,8 +162,7 @@ void CaptureRun::move_darker() {
     if (!at_once && (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)))
         softly ? calm_softly(set_.frames[0], set_.tuning) : calm_darkest(set_.frames[0], set_.tuning);
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
-    const bool by_blocks = set_.tuning.methods.warp == Method::kPlain;
-    moved_ = raw_warp(set_.frames, bracket_->exposures, spares, by_blocks ? warp_rawimage_by_grid : resample_rawimage);
+    moved_ = raw_warp(set_.frames, bracket_->exposures, spares, set_.tuning.methods.warp);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
     if (!at_once) prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
 }
@@ -196,13 +191,6 @@ void CaptureRun::sharpen() {
     passed(12);
 }
 
-// Denoising and sharpening may have made highlights of what was just below them.
-void CaptureRun::add_late_highlights(const _tag_RAWImage& shown) {
-    if (!moved_.empty() || !darker_can_show(as_mat(shown), shown.depth)) return;
-    move_darker();
-    prepare_darker();
-}
-
 FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
     cv::Mat picture = output_samples();
     if (set_.tuning.methods.demosaiced)
@@ -226,10 +214,8 @@ int CaptureRun::fuse() {
         if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     }
     const _tag_RAWImage& shown = lost ? reference() : merged();
-    if (set_.tuning.one_exposure == 0) {
-        if (set_.tuning.demosaic_mode != 0 && !set_.tuning.methods.demosaiced) calm_merged(shown);
-        add_late_highlights(shown);
-    }
+    if (set_.tuning.one_exposure == 0 && set_.tuning.demosaic_mode != 0 && !set_.tuning.methods.demosaiced)
+        calm_merged(shown);
     const FusionResult result = fuse_into_output(shown);
     wrote_output_ = true;
     passed(15);

@@ -30,14 +30,17 @@ struct RunRecord {
 // While it lives, every run on its thread leaves its record here. They don't nest.
 class RunObserver {
 public:
-    RunObserver();
-    ~RunObserver();
+    RunObserver() { current_ = this; }
+    ~RunObserver() { current_ = nullptr; }
     RunObserver(const RunObserver&) = delete;
     RunObserver& operator=(const RunObserver&) = delete;
 
-    static RunObserver* of_this_thread();
+    static RunObserver* of_this_thread() { return current_; }
 
     RunRecord record;
+
+private:
+    static inline thread_local RunObserver* current_ = nullptr;
 };
 
 } // namespace nyxe

@@ -40,10 +40,10 @@ void OclPickCells(OclEnv& env, const OclMem& yuv, const OclMem& cells) {
                shape);
 }
 
-void OclNormalize(OclEnv& env, const OclMem& yuv, const OclMem& output, int white) {
+void OclNormalize(OclEnv& env, const OclMem& yuv, const OclMem& output, int white, int black) {
     const gpu::Shape shape = shape_of(output, 3);
     env.launch("Knl_Normalize", "OclNormalize", {groups(shape.cols, 8), shape.rows}, {64, 16}, yuv, shape_of(yuv, 3),
-               output, shape, white);
+               output, shape, white, black);
 }
 
 } // namespace nyxe::plexo

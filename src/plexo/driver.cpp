@@ -107,7 +107,7 @@ OclMem OclMfState::finish() {
     mean_.complete(reference_.samples, frame_.yuv);
     demosaic(mean_.samples());
     const OclMem picture = frame_.yuv.viewed_as(env_, param_.rows, 3 * param_.cols, Elem::kU16);
-    OclNormalize(env_, frame_.yuv, picture, param_.whiteLevel);
+    OclNormalize(env_, frame_.yuv, picture, param_.whiteLevel, param_.mergedBlack);
     return picture;
 }
 

@@ -22,7 +22,8 @@ struct plexo_param {
     float wbGain[3] = {1, 1, 1};      // blue, green, red
     float sensorGain = 1;             // plexo_process multiplies it by 5
     float ispGain = 1;                // digital gain
-    float gainDivisor = 1;            // the larger, the less counts as noise, and the more detail is kept; 1 at least
+    std::int32_t mergedBlack = 0;
+    float gainDivisor = 1; // the larger, the less counts as noise, and the more detail is kept; 1 at least
 
     bool lscEnable = false;
     std::int32_t lscCols = 0; // the lens-shading grid, at most KEL_NYXE_LSC_POINTS points in all
@@ -37,7 +38,8 @@ struct plexo_param {
     std::int32_t fds[kMaxFrames] = {};
 
     KEL_NYXE_ProgressCallback callback = nullptr; // asked before each frame but the reference; 6 ends the merge
-    // Called with the merged frames: B, G and R, 16 bits each, in the frames' own bit depth. They are gone afterwards.
+    // Called with the merged frames: B, G and R, 16 bits each, in the frames' own bit depth, but all `mergedBlack`
+    // higher, with what lies below black. They are gone afterwards.
     void (*finished)(View<const std::uint16_t> picture, void* userParam) = nullptr;
     void* userParam = nullptr;
 };

@@ -92,6 +92,7 @@ bool plexo_set_tuning(plexo_tuning& tuning, const plexo_param& param) {
     tuning.ispGain = param.ispGain;
     tuning.gainDivisor = std::max(param.gainDivisor, 1.0f);
     tuning.whiteLevel = (1 << depth) - 1;
+    tuning.mergedBlack = param.mergedBlack;
     for (int position = 0; position < 4; ++position) {
         const int black = static_cast<int>(param.blackLevel[position]);
         if (black >= tuning.whiteLevel) return false;

@@ -33,6 +33,7 @@ struct plexo_tuning {
     float gainDivisor = 1;
     std::array<int, 4> blackLevel = {}; // by position of the cell
     int whiteLevel = 0;
+    int mergedBlack = 0; // what the result counts as black
 
     // Black level to full range, white balance and digital gain in one factor for each position of the cell.
     std::array<float, 4> posGain = {1, 1, 1, 1};

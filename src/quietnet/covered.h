@@ -10,19 +10,25 @@
 
 namespace nyxe::quietnet {
 
+inline void keep_noise(const std::uint16_t* noisy, int count, std::uint32_t black, std::uint16_t* denoised) {
+    std::transform(noisy, noisy + count, denoised,
+                   [=](std::uint32_t sample) { return static_cast<std::uint16_t>(std::max(sample, black) - black); });
+}
+
 // Calls fill(y, begin, end) for the samples of `denoised` that belong to a cell. The others keep their noise: those
 // before the first red one, those that are left over at the end, and all of a frame without tiles.
 template <class Fill>
-void fill_covered(View<const std::uint16_t> noisy, View<std::uint16_t> denoised, Shift shift, int tiles, Fill fill) {
+void fill_covered(View<const std::uint16_t> noisy, std::uint32_t black, View<std::uint16_t> denoised, Shift shift,
+                  int tiles, Fill fill) {
     const int width = noisy.width(), height = noisy.height();
     const int right = std::min(shift.x + width / 2 * 2, width), bottom = std::min(shift.y + height / 2 * 2, height);
     parallel_rows(height, width, [&](int y) {
         const bool covered = tiles > 0 && y >= shift.y && y < bottom;
         const int begin = covered ? shift.x : width;
-        std::copy_n(noisy.row(y), begin, denoised.row(y));
+        keep_noise(noisy.row(y), begin, black, denoised.row(y));
         if (!covered) return;
         fill(y, begin, right);
-        std::copy(noisy.row(y) + right, noisy.row(y) + width, denoised.row(y) + right);
+        keep_noise(noisy.row(y) + right, width - right, black, denoised.row(y) + right);
     });
 }
 

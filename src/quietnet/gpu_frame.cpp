@@ -75,10 +75,11 @@ bool GpuFrame::take(View<const std::uint16_t> noisy) {
 }
 
 // False when nothing came.
-bool GpuFrame::give(View<const std::uint16_t> noisy, Shift shift, int tiles, View<std::uint16_t> denoised) const {
+bool GpuFrame::give(View<const std::uint16_t> noisy, std::uint32_t black, Shift shift, int tiles,
+                    View<std::uint16_t> denoised) const {
     const ocl::Mapped result(gpu_.env(), result_);
     if (!result) return false;
-    fill_covered(noisy, denoised, shift, tiles, [&](int y, int begin, int end) {
+    fill_covered(noisy, black, denoised, shift, tiles, [&](int y, int begin, int end) {
         std::memcpy(denoised.row(y) + begin,
                     result.row(static_cast<std::size_t>(y)) + static_cast<std::size_t>(begin) * sizeof(std::uint16_t),
                     static_cast<std::size_t>(end - begin) * sizeof(std::uint16_t));
@@ -104,7 +105,7 @@ int GpuFrame::run(const TilePlan& plan, const QuietnetParam& param, View<const s
             if (result != 0) return result;
         }
     env.finish();
-    return give(noisy, shift, plan.count(), denoised) ? static_cast<int>(KEL_NYXE_OK) : kGpuFailed;
+    return give(noisy, param.iBlack, shift, plan.count(), denoised) ? static_cast<int>(KEL_NYXE_OK) : kGpuFailed;
 }
 
 int GpuFrame::run_tile(const Piece& piece, Shift shift, const Curves& curves, View<const std::uint8_t> shown) {

@@ -33,7 +33,8 @@ private:
 
     explicit GpuFrame(engine::KelN_Net& net);
     bool take(View<const std::uint16_t> noisy);
-    bool give(View<const std::uint16_t> noisy, Shift shift, int tiles, View<std::uint16_t> denoised) const;
+    bool give(View<const std::uint16_t> noisy, std::uint32_t black, Shift shift, int tiles,
+              View<std::uint16_t> denoised) const;
     int run_tile(const Piece& piece, Shift shift, const Curves& curves, View<const std::uint8_t> shown);
 
     engine::KelN_Net& net_;

@@ -16,6 +16,7 @@ constexpr int kQuietnetArea = 64; // samples
 struct QuietnetParam {
     std::uint32_t iInputBits = 14;
     std::uint32_t iOutputBits = 14;
+    std::uint32_t iBlack = 0; // of the noisy samples, whose white lies as much higher; the others have 0
     float fTotalGain = 0;
     float fGainR = 1;
     float fGainG = 1;

@@ -23,14 +23,15 @@ class TileWork {
 public:
     TileWork(QuietnetContext& context, const QuietnetParam& param, View<const std::uint16_t> noisy,
              View<std::uint16_t> denoised, const Progress& progress)
-        : context_(context), progress_(progress), shown_(param.shown), shift_(first_red(param.iBayerPhase)),
-          tables_(param), tiles_(shown_tiles(context.plan, shown_)), frame_(noisy), result_(denoised) {}
+        : context_(context), progress_(progress), shown_(param.shown), black_(param.iBlack),
+          shift_(first_red(param.iBayerPhase)), tables_(param), tiles_(shown_tiles(context.plan, shown_)),
+          frame_(noisy), result_(denoised) {}
 
     bool has_tables() const { return static_cast<bool>(tables_); }
 
     // The pool begins with the tiles of the next frame when nobody is left to take one of this.
     int run() {
-        fill_covered(frame_, result_, shift_, context_.plan.count(),
+        fill_covered(frame_, black_, result_, shift_, context_.plan.count(),
                      [&](int y, int begin, int end) { clear(y, begin, end); });
         const int tiles = static_cast<int>(tiles_.size()), for_gpu = context_.gpu_helps() ? tiles * 8 / 30 : 0;
         Tiles shared{{0}, tiles - for_gpu}, gpu{{shared.end}, tiles};
@@ -79,7 +80,7 @@ private:
             if (shows(x))
                 std::fill_n(result_.row(y) + x, count, std::uint16_t{0});
             else
-                std::copy_n(frame_.row(y) + x, count, result_.row(y) + x);
+                keep_noise(frame_.row(y) + x, count, black_, result_.row(y) + x);
         }
     }
 
@@ -206,6 +207,7 @@ private:
     QuietnetContext& context_;
     const Progress progress_;
     const View<const std::uint8_t> shown_;
+    const std::uint32_t black_;
     const Shift shift_;
     const TransferTables tables_;
     const std::vector<Tile> tiles_;

@@ -15,14 +15,15 @@ constexpr int kGrain = 4096; // powers worth a task
 
 } // namespace
 
-TransferTable::TransferTable(float gain, std::uint32_t input_bits, std::uint32_t output_bits)
-    : white_((1u << input_bits) - 1), forward_(white_ + 1), inverse_(kCurveValues) {
+TransferTable::TransferTable(float gain, const QuietnetParam& param)
+    : white_(param.iBlack + (1u << param.iInputBits) - 1), forward_(white_ + 1), inverse_(kCurveValues) {
     if (!*this) return;
-    const auto white_in = static_cast<float>(white_);
-    const auto white_out = static_cast<float>((1u << output_bits) - 1);
+    const int black = static_cast<int>(param.iBlack);
+    const auto white_in = static_cast<float>(white_ - param.iBlack);
+    const auto white_out = static_cast<float>((1u << param.iOutputBits) - 1);
     parallel_ranges(static_cast<int>(white_) + 1, kGrain, [&](int begin, int end) {
         for (int sample = begin; sample < end; ++sample) {
-            const float linear = std::min(gain * static_cast<float>(sample), white_in) / white_in;
+            const float linear = std::min(gain * static_cast<float>(std::max(sample - black, 0)), white_in) / white_in;
             const auto curve = static_cast<float>(std::pow(static_cast<double>(linear), 1 / kGamma));
             forward_[static_cast<std::size_t>(sample)] = static_cast<std::uint16_t>(curve * kCurveWhite);
         }
@@ -46,7 +47,7 @@ TransferTables::TransferTables(const QuietnetParam& param) {
             planes_[plane] = planes_[same - gains];
             continue;
         }
-        tables_[made] = TransferTable(gains[plane], param.iInputBits, param.iOutputBits);
+        tables_[made] = TransferTable(gains[plane], param);
         planes_[plane] = &tables_[made++];
     }
 }

@@ -15,7 +15,7 @@ constexpr std::uint32_t kMostBits = 16;
 class TransferTable {
 public:
     TransferTable() = default;
-    TransferTable(float gain, std::uint32_t input_bits, std::uint32_t output_bits);
+    TransferTable(float gain, const QuietnetParam& param);
 
     explicit operator bool() const { return forward_ && inverse_; }
 
@@ -27,7 +27,7 @@ public:
     std::span<const std::uint16_t> inverse() const { return {inverse_.data(), inverse_.size()}; }
 
 private:
-    std::uint32_t white_ = 0;
+    std::uint32_t white_ = 0; // of the noisy samples
     Buffer<std::uint16_t> forward_;
     Buffer<std::uint16_t> inverse_;
 };

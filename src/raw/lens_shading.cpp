@@ -95,29 +95,35 @@ void lsc_resize(const _tag_KEL_LenshadingTable& grid, cv::Mat& gain_map, int bay
     });
 }
 
-void apply_lsc_digitalgain(const _tag_RAWImage& frame, const cv::Mat& gain_map) {
+void apply_lsc_digitalgain(const _tag_RAWImage& frame, const cv::Mat& gain_map, std::uint32_t black) {
     const auto samples = frame.view();
     const auto map = view_of<const std::uint16_t>(gain_map);
     QV_ASSERT(map.width() == samples.width() && map.height() == samples.height());
 
     const std::uint32_t white = white_level(frame.depth);
-    const auto stretch = [&](std::uint32_t black) {
-        const std::uint32_t factor = black < white ? white * 1024 / (white - black) : 0;
+    const auto stretch = [&](std::uint32_t level) {
+        const std::uint32_t factor = level < white ? white * 1024 / (white - level) : 0;
         const float gain = usable_gain(frame.ispGain) * static_cast<float>(factor);
         return ClippedGain(truncate<std::uint32_t>(gain + 0.5f), white);
     };
     parallel_rows(samples.height() / 2 * 2, samples.width(), [&](int y) {
-        const std::uint32_t* black = &frame.black_level[y % 2 * 2];
-        const std::uint32_t even_black = black[0];
-        const std::uint32_t odd_black = black[1];
+        const std::uint32_t* levels = &frame.black_level[y % 2 * 2];
+        const std::uint32_t even_black = levels[0];
+        const std::uint32_t odd_black = levels[1];
         const ClippedGain even = stretch(even_black);
         const ClippedGain odd = stretch(odd_black);
-        const auto above = [](std::uint32_t sample, std::uint32_t level) { return std::max(sample, level) - level; };
+        // What lies below black is as far below it as the same light would be above.
+        const auto lift = [=](std::uint32_t sample, std::uint32_t level, std::uint32_t map_gain,
+                              ClippedGain stretched) {
+            const bool above = sample >= level;
+            const std::uint32_t light = stretched((above ? sample - level : level - sample) * map_gain >> 10);
+            return static_cast<std::uint16_t>(above ? black + light : black - std::min(light, black));
+        };
         std::uint16_t* row = samples.row(y);
         const std::uint16_t* gain = map.row(y);
         for (int x = 0; x + 1 < samples.width(); x += 2) {
-            row[x] = static_cast<std::uint16_t>(even((above(row[x], even_black) * gain[x]) >> 10));
-            row[x + 1] = static_cast<std::uint16_t>(odd((above(row[x + 1], odd_black) * gain[x + 1]) >> 10));
+            row[x] = lift(row[x], even_black, gain[x], even);
+            row[x + 1] = lift(row[x + 1], odd_black, gain[x + 1], odd);
         }
     });
 }

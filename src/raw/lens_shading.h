@@ -13,7 +13,7 @@ namespace nyxe {
 void lsc_resize(const _tag_KEL_LenshadingTable& grid, cv::Mat& gain_map, int bayer, const float* wb_gains);
 
 // In place: subtracts the black levels, applies the map and the frame's `ispGain`, and stretches what is left to the
-// full white level. The frame's samples have black level 0 afterwards; its record still names the old ones.
-void apply_lsc_digitalgain(const _tag_RAWImage& frame, const cv::Mat& gain_map);
+// full white level. The frame's samples have black level `black` afterwards; its record still names the old ones.
+void apply_lsc_digitalgain(const _tag_RAWImage& frame, const cv::Mat& gain_map, std::uint32_t black = 0);
 
 } // namespace nyxe

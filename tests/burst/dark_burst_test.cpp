@@ -91,6 +91,20 @@ TEST(DarkBurst, MayHaveAsManyFramesAsACaptureHas) {
     }
 }
 
+// Black lies within the noise here.
+TEST(DarkBurst, DoesNotBrightenTheShadows) {
+    sim::CaptureSettings settings = sim::burst(6);
+    settings.sensor_gain = 40;
+    settings.white_balance = {1, 1, 1};
+    const sim::SimulatedCapture capture = sim::simulate(sim::dusk_scene(kWidth, kHeight).dimmed(1 / 16.0f), settings);
+    const double wanted = 16383 * cv::mean(capture.truth(0))[0];
+    for (const MergeMode mode : {MergeMode::kVanto, MergeMode::kPlexo, MergeMode::kMf, MergeMode::kLumfa}) {
+        const EveryMerge::Merged merged = every_merge()(mode, capture);
+        ASSERT_EQ(merged.result, KEL_NYXE_OK);
+        EXPECT_NEAR(merged.mean / wanted, 1, 0.05) << name_of(mode);
+    }
+}
+
 // Someone's shadow takes 30 % of the light and moves on.
 TEST(DarkBurst, KeepsAFaintShadowAsDarkAsItIs) {
     constexpr int kLeft = 400, kTop = 250, kSize = 200, kSoft = 24;

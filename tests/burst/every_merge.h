@@ -18,6 +18,7 @@ public:
     struct Merged {
         int result = -1;
         cv::Mat samples; // CV_16UC1, black at 0
+        double mean = 0; // above black, with the noise below it
         __tag_rect area = {};
         sim::PictureScore score;
     };
@@ -44,15 +45,17 @@ public:
         tuning.csvar = 2.25f;
         tuning.vanto_strength = 33;
         Merged merged;
-        MergeJob job = {engine_, frames, static_cast<int>(frames.size()), gains, param, tuning, nullptr, nullptr, 1};
+        MergeJob job = {engine_, frames, gains, param, tuning};
         merged.result = multi_frames_denoise(job, mode);
-        merged.samples = as_mat(frames.back()).clone();
+        merged.samples = as_mat(frames.back()) - kMergedBlack;
+        merged.mean = cv::mean(as_mat(frames.back()))[0] - kMergedBlack;
         merged.area = param.out_rect;
         if (merged.result != KEL_NYXE_OK) return merged;
         tools::Capture untouched = capture;
         const _tag_RAWImage single = untouched.records()[first];
-        merged.score = sim::score({job.output(), 0, bayer_spread(single.awb_gain, single.bayer)}, sim::picture(single),
-                                  capture.truth(reference), &merged.area);
+        merged.score =
+            sim::score({view_of<std::uint16_t>(merged.samples), 0, bayer_spread(single.awb_gain, single.bayer)},
+                       sim::picture(single), capture.truth(reference), &merged.area);
         return merged;
     }
 

@@ -111,7 +111,7 @@ TEST(Lumfa, DigitalGainStaysInTheResult) {
         for (int x = record.croprect.left; x < record.croprect.right; ++x) {
             const int black = record.blacklevel[0];
             const int old = before[static_cast<std::size_t>(y) * 640 + x];
-            const int expected = std::clamp(black + 2 * (old - black), black, 16383);
+            const int expected = std::clamp(black + 2 * (old - black), 0, 16383);
             worst = std::max(worst, std::abs(static_cast<double>(frames[0].view().at(x, y)) - expected));
         }
     }
@@ -151,7 +151,7 @@ TEST(Lumfa, LensShadingBrightensEachColourByItsPlace) {
                                                     : gains[static_cast<std::size_t>(channel)][0];
                 const int black = record.blacklevel[0];
                 const double expected = std::clamp(
-                    black + gain * (before[static_cast<std::size_t>(y) * kWidth + x] - black), 1.0 * black, 16383.0);
+                    black + gain * (before[static_cast<std::size_t>(y) * kWidth + x] - black), 0.0, 16383.0);
                 worst = std::max(worst, std::abs(frames[0].view().at(x, y) - expected) / (expected + 100));
             }
         EXPECT_LT(worst, 0.01) << bayer;

@@ -35,7 +35,9 @@ std::vector<std::uint16_t> shoot(const sim::Scene& scene, float noise = 1) {
     settings.noise = noise;
     sim::SimulatedCapture capture(scene, settings);
     const _tag_RAWImage frame = capture.records()[0];
-    const quietnet::TransferTable curve(1, 14, 16);
+    QuietnetParam param;
+    param.iOutputBits = 16;
+    const quietnet::TransferTable curve(1, param);
     std::vector<std::uint16_t> tile(static_cast<std::size_t>(kPlanes * kSide * kSide));
     const cv::Mat samples = as_mat(frame);
     for (int y = 0; y < 2 * kSide; ++y)

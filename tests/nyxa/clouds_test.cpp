@@ -16,7 +16,8 @@ namespace {
 using Frame = DenoisedFrame;
 constexpr int kWidth = Frame::kWidth, kHeight = Frame::kHeight;
 constexpr int kWall = 400;
-constexpr int kEdge = 250; // another wall begins here, within an area
+constexpr std::uint16_t kBlackLevel = 1000; // of merged frames
+constexpr int kEdge = 250;                  // another wall begins here, within an area
 
 // Two walls under a gentle wave: clouds, if noise is far stronger, or else a texture. Values by channel.
 struct Walls {
@@ -64,11 +65,14 @@ double off_mean(float light, float noise, BayerChannel channel, float error) {
     const auto has_channel = [&](int x, int y) { return y % 2 * 2 + x % 2 == bayer_positions(ZBP_RGGB)[channel]; };
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) {
-            noisy.record().view().at(x, y) = static_cast<std::uint16_t>(std::max(spread(random) + 0.5f, 0.0f));
+            noisy.record().view().at(x, y) =
+                static_cast<std::uint16_t>(std::max(kBlackLevel + spread(random) + 0.5f, 0.0f));
             denoised.record().view().at(x, y) =
                 static_cast<std::uint16_t>((has_channel(x, y) ? error : 1) * light + 0.5f);
         }
-    dissolve_clouds(noisy.record(), denoised.record());
+    _tag_RAWImage merged = noisy.record();
+    std::ranges::fill(merged.black_level, kBlackLevel);
+    dissolve_clouds(merged, denoised.record());
     double sum = 0;
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x)
@@ -78,7 +82,7 @@ double off_mean(float light, float noise, BayerChannel channel, float error) {
 
 } // namespace
 
-// The mean of the noisy samples is a third too bright there: black has cut off what lies below.
+// Merged frames tell it, since their noise goes on below black.
 TEST(Clouds, ShadowsHaveTheColourThatTheirNoiseLiesAbout) {
     for (const BayerChannel channel : {kRed, kBlue})
         for (const float error : {0.85f, 1.0f, 1.15f})

@@ -188,7 +188,7 @@ TEST(GhostArea, NoiseCountsOnlyWhenAllDifferencesDo) {
         tuning.lowlow_level = 0.03f;
         tuning.demosaic_mode = demosaiced;
         const GhostMasks calm = calc_ghost_area(exposures, tuning, 1),
-                         all = calc_ghost_area(exposures, tuning, 1, Differences::kAll);
+                         all = calc_ghost_area(exposures, tuning, 1, Method::kPlain);
         EXPECT_LT(share_set(calm.ghosts), 0.15f);
         EXPECT_GT(share_set(all.ghosts), 0.5f);
         EXPECT_EQ(calm.hl_edge_diff > 100, demosaiced != 0);

@@ -33,10 +33,9 @@ inline Merged merge(Engine& engine, tools::Capture& capture, float digital_gain 
     param.out_rect = {0, 0, capture.width, capture.height};
     effect_param tuning;
     tuning.plexo_gain_div = gain_div;
-    MergeJob job = {engine,  frames,      static_cast<int>(frames.size()), cv::Mat(), param, tuning, nullptr,
-                    nullptr, digital_gain};
+    MergeJob job = {engine, frames, cv::Mat(), param, tuning, {}, digital_gain};
     merged.result = run_plexo(job);
-    merged.output = as_mat(frames.back()).clone();
+    merged.output = as_mat(frames.back()) - kMergedBlack;
     merged.rect = param.out_rect;
     return merged;
 }

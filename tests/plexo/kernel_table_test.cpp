@@ -86,7 +86,7 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_find_lost", "short* Shape ushort* Shape int WavePatches float* float4* short*"},
     {"Knl_compare_lost", "short* Shape short* Shape short* Shape float*"},
     {"Knl_add_lost", "short* float* Shape short* Shape"},
-    {"Knl_Normalize", "short* Shape ushort* Shape int"},
+    {"Knl_Normalize", "short* Shape ushort* Shape int 2"},
 };
 
 // The loader has opened the library for everybody.

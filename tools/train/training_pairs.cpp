@@ -37,6 +37,7 @@ __wrap__ZN4nyxe16Quietnet_ProcessEPNS_15QuietnetContextERKNS_13QuietnetParamENS_
     const float white = static_cast<float>((1u << param.iInputBits) - 1);
     g_merged.create(noisy.height(), noisy.width(), CV_16UC1);
     nyxe::copy_plane(noisy, nyxe::view_of<std::uint16_t>(g_merged));
+    g_merged -= param.iBlack; // ends at 0
     g_merged.convertTo(g_merged, CV_16UC1, param.fGainG * kWhite / white);
     return KEL_NYXE_OK;
 }

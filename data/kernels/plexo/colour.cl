@@ -23,9 +23,14 @@ kernel void Knl_pick_cells(global const short* yuv, Shape yuv_shape, global shor
     for (int i = 0; i < 3; ++i) to[i] = from[i];
 }
 
-// Turns Y, U and V back into B, G and R, 0 to `white`, also in place. Eight pixels a work item: rows end with room for
+ushort8 samples_of(float8 colour, int white, int black) {
+    return convert_ushort8(clamp(colour, -(float)black, (float)white) + (black + 0.5f));
+}
+
+// Turns Y, U and V back into B, G and R up to `white`, all `black` higher, also in place. Eight pixels a work item: rows end with room for
 // them.
-kernel void Knl_Normalize(global const short* yuv, Shape yuv_shape, global ushort* output, Shape shape, int white) {
+kernel void Knl_Normalize(global const short* yuv, Shape yuv_shape, global ushort* output, Shape shape, int white,
+                          int black) {
     const int x = get_global_id(0) * 8;
     const int row = get_global_id(1);
     global const short* from = yuv + row * yuv_shape.pitch + 3 * x;
@@ -40,9 +45,9 @@ kernel void Knl_Normalize(global const short* yuv, Shape yuv_shape, global ushor
     const float8 blue = 1.00001393f * y + 1.77205419f * u - 0.00022980f * v;
     const float8 green = 1.00018667f * y - 0.34405128f * u - 0.71405371f * v;
     const float8 red = 1.00003649f * y + 0.00006451f * u + 1.40209955f * v;
-    const ushort8 b = convert_ushort8(clamp(blue, 0.0f, (float)white) + 0.5f);
-    const ushort8 g = convert_ushort8(clamp(green, 0.0f, (float)white) + 0.5f);
-    const ushort8 r = convert_ushort8(clamp(red, 0.0f, (float)white) + 0.5f);
+    const ushort8 b = samples_of(blue, white, black);
+    const ushort8 g = samples_of(green, white, black);
+    const ushort8 r = samples_of(red, white, black);
     global ushort* out = output + row * shape.pitch + 3 * x;
     vstore8((ushort8)(b.s0, g.s0, r.s0, b.s1, g.s1, r.s1, b.s2, g.s2), 0, out);
     vstore8((ushort8)(r.s2, b.s3, g.s3, r.s3, b.s4, g.s4, r.s4, b.s5), 1, out);

@@ -5,13 +5,16 @@
 
 #include "base/log.h"
 #include "base/mat.h"
+#include "registration/block_warp.h"
+#include "registration/raw_warp.h"
 
 namespace nyxe {
 
 std::vector<cv::Mat> raw_warp(const std::vector<_tag_RAWImage>& frames, const std::vector<AlignedExposure>& exposures,
-                              std::vector<cv::Mat>& spares, FrameWarp& warp) {
+                              std::vector<cv::Mat>& spares, Method method) {
     QV_ASSERT(exposures.size() >= 2);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    const auto warp = method == Method::kPlain ? warp_rawimage_by_grid : resample_rawimage;
     if (spares.empty()) spares.emplace_back(frames[0].height, frames[0].width, CV_16UC1);
     std::vector<cv::Mat> moved;
     for (std::size_t i = 0; i + 1 < exposures.size(); ++i) {

@@ -1,12 +1,12 @@
 #include "nyxa/blend/exposure_weights.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <span>
 
 #include "base/log.h"
 #include "base/parallel.h"
-#include "nyxa/blend/preference.h"
 
 namespace nyxe {
 
@@ -24,6 +24,18 @@ constexpr Preference kFive[] = {{138, Preference::kFlatAbove},
                                 {108, Preference::kFlatBelow}};
 
 } // namespace
+
+std::vector<float> build_gaussian_lut(const Preference& preference, int bits) {
+    std::vector<float> table(std::size_t{1} << bits);
+    for (std::size_t i = 0; i < table.size(); ++i) {
+        const float distance =
+            static_cast<float>(i) / static_cast<float>(1 << (bits - 8)) - static_cast<float>(preference.centre);
+        const bool flat = (preference.shape == Preference::kFlatAbove && distance >= 0) ||
+                          (preference.shape == Preference::kFlatBelow && distance < 0);
+        table[i] = flat ? 1.0f : std::exp(-distance * distance / (2 * preference.width * preference.width));
+    }
+    return table;
+}
 
 std::vector<cv::Mat> calc_weight_mask(const std::vector<cv::Mat>& exposures, int bits) {
     QV_ASSERT(exposures.size() == 4 || exposures.size() == 5);

@@ -21,31 +21,28 @@ constexpr std::size_t kLeastCorrected = 101; // pixels; smaller levels stay as t
 using KeepFaces = std::function<void(int level, cv::Mat& fused, const cv::Mat& faces)>;
 
 // A mask of its own for each level from `first` on; the levels before stay empty.
-std::vector<cv::Mat> mask_pyramid(cv::Mat finest, int first, int levels) {
-    std::vector<cv::Mat> masks(static_cast<std::size_t>(levels));
-    for (int level = first; level < levels; ++level) {
-        masks[static_cast<std::size_t>(level)] = finest;
-        cv::Mat coarser;
-        if (level + 1 < levels) cv::pyrDown(finest, coarser, {}, cv::BORDER_REFLECT_101);
-        finest = coarser;
-    }
+std::vector<cv::Mat> mask_pyramid(const cv::Mat& finest, int first, int levels) {
+    std::vector<cv::Mat> masks;
+    cv::buildPyramid(finest, masks, levels - 1 - first, cv::BORDER_REFLECT_101);
+    masks.insert(masks.begin(), static_cast<std::size_t>(first), cv::Mat());
     return masks;
 }
 
 std::vector<cv::Mat> face_masks(const PyramidBlend& pyramids, const cv::Mat& face_mask, int first) {
-    if (face_mask.empty() || first >= pyramids.levels())
-        return std::vector<cv::Mat>(static_cast<std::size_t>(pyramids.levels()));
+    const int levels = pyramids.levels();
+    if (face_mask.empty() || first >= levels) return std::vector<cv::Mat>(static_cast<std::size_t>(levels));
     cv::Mat finest;
     cv::resize(face_mask, finest, pyramids.image(0, first).size(), 0, 0, cv::INTER_LINEAR);
-    return mask_pyramid(finest, first, pyramids.levels());
+    return mask_pyramid(finest, first, levels);
 }
 
 // Where the weight of the exposure before the last changes sharply along one of its edges.
 std::vector<cv::Mat> transition_regions(const PyramidBlend& pyramids, int count, int first, int bits) {
-    if (first >= pyramids.levels()) return std::vector<cv::Mat>(static_cast<std::size_t>(pyramids.levels()));
+    const int levels = pyramids.levels();
+    if (first >= levels) return std::vector<cv::Mat>(static_cast<std::size_t>(levels));
     cv::Mat finest = calc_transition_region(pyramids.weight(count - 2, first), pyramids.image(count - 2, first), bits);
     cv::boxFilter(finest, finest, CV_8U, {5, 5}, {-1, -1}, true, cv::BORDER_REFLECT_101);
-    return mask_pyramid(finest, first, pyramids.levels());
+    return mask_pyramid(finest, first, levels);
 }
 
 // The detail of a transition is limited wholly or not at all.

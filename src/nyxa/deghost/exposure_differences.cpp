@@ -79,9 +79,9 @@ cv::Mat differences_beyond_noise(const AlignedExposure& exposure, const cv::Mat&
 
 } // namespace
 
-cv::Mat compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size, Differences wanted) {
+cv::Mat compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size, Method method) {
     constexpr float kDarkest = -3.5f; // stops; darker exposures are too noisy
-    const auto compare = wanted == Differences::kAll ? all_differences : differences_beyond_noise;
+    const auto compare = method == Method::kPlain ? all_differences : differences_beyond_noise;
     const cv::Mat& reference = exposures.back().matched;
     cv::Mat largest = cv::Mat::zeros(size, CV_8UC1);
     for (const AlignedExposure& exposure : exposures)

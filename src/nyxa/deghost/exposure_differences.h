@@ -9,12 +9,8 @@
 
 namespace nyxe {
 
-enum class Differences {
-    kBeyondNoise, // noise cancels out before the sign does, and what is left of it doesn't count
-    kAll
-};
-
 // The largest difference of any exposure from the reference, the last one, in gray levels: a thumbnail of this size.
-cv::Mat compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size, Differences wanted);
+// Noise cancels out before the sign does, and what is left of it doesn't count; the plain method takes all differences.
+cv::Mat compare_exposures(const std::vector<AlignedExposure>& exposures, cv::Size size, Method method);
 
 } // namespace nyxe

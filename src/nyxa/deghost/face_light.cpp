@@ -4,12 +4,11 @@
 #include <cmath>
 
 #include "base/log.h"
+#include "nyxa/align/align_exposures.h"
 
 namespace nyxe {
 
 namespace {
-
-constexpr int kThumbnailScale = 4;
 
 // The face in thumbnail pixels, inside the thumbnail.
 cv::Rect face_box(const __tag_rect& face, cv::Size size) {

@@ -7,6 +7,7 @@
 
 #include "base/convert.h"
 #include "base/log.h"
+#include "nyxa/deghost/exposure_differences.h"
 #include "nyxa/deghost/masks.h"
 
 namespace nyxe {
@@ -82,12 +83,12 @@ int count_edge_differences(const std::vector<AlignedExposure>& exposures, const 
 } // namespace
 
 GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const effect_param& eparam, float gain,
-                           Differences wanted) {
+                           Method method) {
     QV_ASSERT(!exposures.empty());
     QV_ASSERT(eparam.down_scale == 2 || eparam.down_scale == 4);
     const cv::Size full = exposures.back().matched.size();
     const cv::Size size = full / eparam.down_scale;
-    const cv::Mat differences = compare_exposures(exposures, size, wanted);
+    const cv::Mat differences = compare_exposures(exposures, size, method);
     cv::Mat reference;
     cv::resize(exposures.back().matched, reference, size, 0, 0, cv::INTER_AREA);
 

@@ -6,7 +6,6 @@
 #include <opencv2/core.hpp>
 
 #include "nyxa/align/align_exposures.h"
-#include "nyxa/deghost/exposure_differences.h"
 #include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
@@ -22,6 +21,6 @@ struct GhostMasks {
 
 // `gain` is the reference's total gain.
 GhostMasks calc_ghost_area(const std::vector<AlignedExposure>& exposures, const effect_param& eparam, float gain,
-                           Differences wanted = Differences::kBeyondNoise);
+                           Method method = Method::kBest);
 
 } // namespace nyxe

@@ -30,13 +30,6 @@ cv::Mat brighten(const cv::Mat& frame, float gain, int bits) {
     return result;
 }
 
-cv::Mat soften(const cv::Mat& mask, int side, cv::Size size) {
-    cv::Mat soft;
-    cv::boxFilter(mask, soft, CV_8U, {side, side}, {-1, -1}, true, cv::BORDER_REFLECT_101);
-    cv::resize(soft, soft, size, 0, 0, cv::INTER_LINEAR);
-    return soft;
-}
-
 // Where the darkest exposure shows another light than the reference. The search for ghosts leaves out what is very
 // dark, and a lamp that moved would come out twice.
 cv::Mat compare_lights(const AlignedExposure& darkest, const AlignedExposure& reference) {
@@ -74,9 +67,9 @@ DarkerPlanes demosaic_preprocess(const AlignedBracket& bracket, const std::vecto
 
     const GhostMasks& masks = bracket.masks;
     const cv::Size size(merged.width, merged.height);
-    planes.hl_ghost = soften(masks.bright_ghosts, 9, size);
+    planes.hl_ghost = soften_mask(masks.bright_ghosts, 9, size);
     const cv::Mat ghosts = masks.ghosts | compare_lights(exposures[0], bracket.reference());
-    planes.base_ghost = soften(ghosts & (masks.bright_ghosts == 0), 5, size);
+    planes.base_ghost = soften_mask(ghosts & (masks.bright_ghosts == 0), 5, size);
     PRAX_qv::logPrint(PRAX_qv::kInfo, "function %s out", __func__);
     return planes;
 }

@@ -8,7 +8,7 @@
 #include "base/log.h"
 #include "base/parallel.h"
 #include "base/spare_memory.h"
-#include "nyxa/blend/preference.h"
+#include "nyxa/blend/exposure_weights.h"
 #include "nyxa/blend/pyramid_blend.h"
 #include "nyxa/demosaiced/luma_ratio.h"
 #include "raw/raw_scale.h"

@@ -25,54 +25,28 @@ constexpr int kSide = 8; // samples of an area, and those of a vector
 
 // Of an area's samples, by their place in the Bayer cell.
 struct Means {
-    Means(View<const std::uint16_t> noisy, View<const std::uint16_t> denoised, int left, int top) {
-        Lanes8 samples[2] = {}, squares[2] = {};
+    Means(const _tag_RAWImage& noisy, View<const std::uint16_t> denoised, int left, int top) {
+        const auto black = static_cast<float>(noisy.black_level[0]);
+        Lanes8 samples[2] = {}, squares[2] = {}, sums[2] = {};
         for (int y = 0; y < kSide; ++y) {
             const Lanes8 row = to_lanes(vld1q_u16(denoised.row(top + y) + left));
-            const Lanes8 taken = to_lanes(vld1q_u16(noisy.row(top + y) + left)) - row;
+            const Lanes8 above = to_lanes(vld1q_u16(noisy.view().row(top + y) + left)) - black - row;
             samples[y % 2] += row;
-            squares[y % 2] += taken * taken;
+            squares[y % 2] += above * above;
+            sums[y % 2] += above;
         }
         for (std::size_t place = 0; place < 4; ++place)
             for (std::size_t x = place % 2; x < kSide; x += 2) {
                 light[place] += samples[place / 2][x] / kCount;
                 noise[place] += squares[place / 2][x] / (kCount * kCount);
-            }
-        for (std::size_t place = 0; place < 4; ++place)
-            cut[place] = std::clamp(kDeviations - light[place] / std::sqrt(kCount * noise[place] + 1), 0.0f, 1.0f);
-        if (*std::max_element(cut.begin(), cut.end()) > 0) compare(noisy, left, top);
-    }
-
-    // By how much the noisy samples lie higher than the denoised ones: `higher` / `near`. Black cuts their noise off
-    // below, which lifts their mean. So those far above count no more than those far below.
-    void compare(View<const std::uint16_t> noisy, int left, int top) {
-        constexpr float kNear = 32;
-        const auto level_of = [&](std::size_t row) {
-            const float even = light[2 * row], odd = light[2 * row + 1];
-            return Lanes8{even, odd, even, odd, even, odd, even, odd};
-        };
-        const Lanes8 levels[2] = {level_of(0), level_of(1)};
-        const Lanes8 reach[2] = {limited(levels[0], 1, kNear), limited(levels[1], 1, kNear)};
-        Lanes8 sums[2] = {}, counts[2] = {};
-        for (int y = 0; y < kSide; ++y) {
-            const Lanes8 most = reach[y % 2], above = to_lanes(vld1q_u16(noisy.row(top + y) + left)) - levels[y % 2];
-            const Lanes8 size = size_of(above);
-            counts[y % 2] += size < most ? Lanes8{} + 1 : Lanes8{};
-            sums[y % 2] += size < most ? above : above > 0 ? most : -most;
-        }
-        for (std::size_t place = 0; place < 4; ++place)
-            for (std::size_t x = place % 2; x < kSide; x += 2) {
-                higher[place] += sums[place / 2][x];
-                near[place] += counts[place / 2][x];
+                taken[place] += sums[place / 2][x] / kCount;
             }
     }
 
     static constexpr float kCount = kSide * kSide / 4.0f;
-    static constexpr float kDeviations = 4; // above black: noise hardly reaches down from there
     std::array<float, 4> light = {};
     std::array<float, 4> noise = {}; // the variance of that mean, by what the denoiser took away
-    std::array<float, 4> cut = {};   // whether noise reaches black, 0..1
-    std::array<float, 4> higher = {}, near = {};
+    std::array<float, 4> taken = {}; // the mean of that
 };
 
 class Clouds {
@@ -86,8 +60,7 @@ public:
             // The last areas reach back into those before them.
             const int top = std::min(y * kSide, denoised.height - kSide);
             for (int x = 0; x < cols_; ++x)
-                set(x, y, Means(noisy.view(), denoised.view(), std::min(x * kSide, denoised.width - kSide), top),
-                    places);
+                set(x, y, Means(noisy, denoised.view(), std::min(x * kSide, denoised.width - kSide), top), places);
         });
         constexpr int kWide = 17; // areas: over fewer of them the noise shows
         cv::blur(drift_, wide_drift_, {kWide, kWide}, {-1, -1}, cv::BORDER_CONSTANT); // nothing beyond the frame tells
@@ -135,21 +108,23 @@ private:
         float* const drift = drift_.ptr<float>(y, x);
         std::fill_n(drift, kFacts, 0.0f);
         for (const auto& [channel, colour] : {std::pair{kRed, 0}, {kGreenOnRed, 1}, {kGreenOnBlue, 1}, {kBlue, 2}}) {
+            const float part = colour == 1 ? 0.5f : 1;
             const auto place = static_cast<std::size_t>(places[channel]);
-            const float cut = means.cut[place];
-            drift[3 * colour] += cut * means.higher[place];
-            drift[3 * colour + 1] += cut * means.near[place];
-            drift[3 * colour + 2] = cut;
+            constexpr float kDeviations = 4; // above black: noise hardly reaches down from there
+            const float deviation = std::sqrt(Means::kCount * means.noise[place] + 1);
+            const float share = std::clamp(kDeviations - means.light[place] / deviation, 0.0f, 1.0f);
+            drift[2 * colour] += part * share * means.taken[place];
+            drift[2 * colour + 1] += part * share;
         }
     }
 
     // The denoiser must guess where black cuts the noise off, and errs by colour. Wide areas tell how far.
     void set_light(int y) {
-        constexpr float kLeast = 0.25f; // samples an area: fewer tell nothing
+        constexpr float kLeast = 0.01f; // fewer areas tell nothing
         for (int x = 0; x < cols_; ++x) {
             const float *const own = drift_.ptr<float>(y, x), *const wide = wide_drift_.ptr<float>(y, x);
             const auto mean = [&](std::size_t i) {
-                return std::max(gains_[i].row(y)[x] + own[3 * i + 2] * wide[3 * i] / (wide[3 * i + 1] + kLeast),
+                return std::max(gains_[i].row(y)[x] + own[2 * i + 1] * wide[2 * i] / (wide[2 * i + 1] + kLeast),
                                 kBlack);
             };
             const float red = mean(0), green = mean(1), blue = mean(2), light = (red + 2 * green + blue) / 4;
@@ -185,7 +160,7 @@ private:
         for (NoisyAreas::Plane& gains : gains_) gains.end_row(y);
     }
 
-    static constexpr int kFacts = 9; // of the three colours
+    static constexpr int kFacts = 6; // of the three colours
 
     int cols_;
     int rows_;

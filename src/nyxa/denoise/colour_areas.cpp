@@ -43,8 +43,9 @@ Cells cells_at(const _tag_RAWImage& frame, const std::array<int, 4>& positions, 
     };
     const uint16x8x2_t rows[2] = {load(2 * y), load(2 * y + 1)};
     const auto samples = [&](BayerChannel channel) { return rows[positions[channel] / 2].val[positions[channel] % 2]; };
-    return {to_lanes(samples(kRed)), to_lanes(vhaddq_u16(samples(kGreenOnRed), samples(kGreenOnBlue))),
-            to_lanes(samples(kBlue))};
+    const auto black = static_cast<float>(frame.black_level[0]);
+    return {to_lanes(samples(kRed)) - black, to_lanes(vhaddq_u16(samples(kGreenOnRed), samples(kGreenOnBlue))) - black,
+            to_lanes(samples(kBlue)) - black};
 }
 
 // From here on cells belong to a lamp in the area, not to what surrounds it, whose colour is another. `columns`: the

@@ -67,6 +67,7 @@ void Denoiser::start(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, Vie
     task->param = param_;
     task->param.iInputBits = static_cast<std::uint32_t>(frame.depth);
     task->param.iOutputBits = task->param.iInputBits;
+    task->param.iBlack = noisy.black_level[0];
     task->param.fTotalGain = frame.totalGain;
     task->param.fGainR = task->param.fGainG = task->param.fGainB = gain;
     task->param.iHeight = frame.height;

@@ -64,6 +64,7 @@ public:
     Patterns(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised)
         : frame_(denoised), cols_(denoised.width / 2), rows_(denoised.height / 2), across_(cols_ / kHalf + 2),
           down_(rows_ / kHalf + 2), taken_(static_cast<std::size_t>(cols_) * static_cast<std::size_t>(rows_)) {
+        const auto black = 4 * static_cast<int>(noisy.black_level[0]);
         parallel_rows(rows_, 2 * frame_.width, [&](int y) {
             std::int16_t* out = taken_.data() + y * cols_;
             const auto sum_of = [&](const _tag_RAWImage& frame, int x) {
@@ -72,7 +73,8 @@ public:
                 return upper[0] + upper[1] + lower[0] + lower[1];
             };
             for (int x = 0; x < cols_; ++x)
-                out[x] = static_cast<std::int16_t>(std::clamp(sum_of(noisy, x) - sum_of(denoised, x), -32767, 32767));
+                out[x] = static_cast<std::int16_t>(
+                    std::clamp(sum_of(noisy, x) - black - sum_of(denoised, x), -32767, 32767));
         });
     }
 

@@ -6,7 +6,6 @@
 #include "base/parallel.h"
 #include "lumfa/lumfa.h"
 #include "nyxa/merge/merge.h"
-#include "nyxa/merge/merged_frame.h"
 #include "raw/lens_shading.h"
 
 namespace nyxe {
@@ -37,7 +36,7 @@ int run_lumfa(MergeJob& job) {
     const ModuleVersionInfo version = lumfa_version();
     PRAX_qv::logPrint(PRAX_qv::kInfo, "lumfa version:%s date:%s", version.version, version.date);
     const _tag_RAWImage& first = job.frames[0];
-    md record = describe(job.frames, job.count, job.param.methods.merge);
+    md record = describe(job.frames, static_cast<int>(job.frames.size()), job.param.methods.merge);
     record.ispgain = job.digital_gain;
     const bool plain = record.method == Method::kPlain;
     record.csvar = first.luxIndex >= 451 ? 8.0f : plain ? 4.0f : 3.0f; // 4 gains half a dB but costs fine detail
@@ -52,7 +51,7 @@ int run_lumfa(MergeJob& job) {
     narrow_valid_area(job.param.out_rect, record.croprect);
     _tag_RAWImage merged = first; // the digital gain is in the samples already
     merged.ispGain = 1.0f;
-    apply_lsc_digitalgain(merged, job.gain_map);
+    apply_lsc_digitalgain(merged, job.gain_map, kMergedBlack);
     copy_plane(first.view(), job.output());
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s out", __func__);
     return KEL_NYXE_OK;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "base/parallel.h"
 #include "base/result.h"
 #include "nyxa/engine_state.h"
 
@@ -22,6 +23,15 @@ int launch(MergeJob& job, MergeMode mode) {
 
 } // namespace
 
+void copy_above_black(const _tag_RAWImage& frame, View<std::uint16_t> to) {
+    const std::uint32_t black = frame.black_level[0];
+    parallel_rows(frame.height, frame.width, [&](int y) {
+        std::transform(frame.view().row(y), frame.view().row(y) + frame.width, to.row(y), [=](std::uint32_t sample) {
+            return static_cast<std::uint16_t>(std::max(sample, black) - black);
+        });
+    });
+}
+
 std::vector<MergeMode> choose_merges(const Engine& engine, const DSKMG_Param& param, const CaptureTuning& tuning) {
     if (param.merge) return {*param.merge};
     std::vector<MergeMode> merges;
@@ -39,6 +49,14 @@ const char* name_of(MergeMode mode) {
     case MergeMode::kMf: return "MF";
     }
     return "";
+}
+
+void narrow_valid_area(__tag_rect& area, const __tag_rect& merged) {
+    constexpr int kMargin = 4;
+    area.left = std::max(area.left, merged.left + kMargin);
+    area.top = std::max(area.top, merged.top + kMargin);
+    area.right = std::min(area.right, merged.right - kMargin);
+    area.bottom = std::min(area.bottom, merged.bottom - kMargin);
 }
 
 int multi_frames_denoise(MergeJob& job, MergeMode mode) {

@@ -1,6 +1,7 @@
 // The multi-frame merge: one burst of equal exposures becomes one frame with less noise.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <utility>
@@ -16,17 +17,27 @@ namespace nyxe {
 
 struct Engine;
 
+// What merged frames count as black, of 14 bits: the denoiser and the colours of shadows need the noise below it, too.
+constexpr int kMergedBlack = 2048;
+
+// The record of samples that count `black` as black in every place.
+inline _tag_RAWImage with_black(_tag_RAWImage frame, std::uint32_t black) {
+    std::ranges::fill(frame.black_level, black);
+    return frame;
+}
+
+// Black becomes 0.
+void copy_above_black(const _tag_RAWImage& frame, View<std::uint16_t> to);
+
 // What every merge module is given.
 struct MergeJob {
     Engine& engine;
-    std::vector<_tag_RAWImage>& frames; // the first `count` are merged
-    int count;
+    std::vector<_tag_RAWImage>& frames;
     const cv::Mat& gain_map; // lens shading and white balance, 1024 = 1.0
     DSKMG_Param& param;      // out_rect is narrowed
     const effect_param& tuning;
-    KEL_NYXE_ProgressCallback callback;
-    void* callback_parameter;
-    float digital_gain;
+    std::function<std::int64_t(std::int64_t done, std::int64_t all)> ask = {}; // KEL_NYXE_ERR_CANCELLED ends the merge
+    float digital_gain = 1;
     std::function<void()> ready = {}; // called once the merged frame is there, while the merge still tidies up
 
     // Receives the merged frame. The other frames hold nothing of use then.
@@ -36,11 +47,7 @@ struct MergeJob {
         if (ready) std::exchange(ready, {})();
     }
 
-    // Asks the caller.
-    bool cancelled() const {
-        return callback != nullptr &&
-               static_cast<std::int32_t>(callback(0, 0, callback_parameter)) == KEL_NYXE_ERR_CANCELLED;
-    }
+    bool cancelled() const { return ask && ask(0, 0) == KEL_NYXE_ERR_CANCELLED; }
 };
 
 // One launcher a module. They return 0 or the module's code; after a failure the frames hold no picture.
@@ -48,6 +55,9 @@ int mfdenoise(MergeJob& job);
 int run_lumfa(MergeJob& job);
 int run_plexo(MergeJob& job);
 int run_raw_mf(MergeJob& job);
+
+// The output is valid where the merged area is, less the samples that later filters reach over its edge.
+void narrow_valid_area(__tag_rect& area, const __tag_rect& merged);
 
 // Merges the middle exposures into the first of them, in place.
 int lumfa_merge_frames(std::vector<_tag_RAWImage>& frames, int count, bool low_noise, DSKMG_Param& param);

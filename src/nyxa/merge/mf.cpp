@@ -4,7 +4,6 @@
 #include "base/parallel.h"
 #include "burst/mf_impl.h"
 #include "nyxa/merge/merge.h"
-#include "nyxa/merge/merged_frame.h"
 
 namespace nyxe {
 
@@ -14,9 +13,9 @@ int run_raw_mf(MergeJob& job) {
     std::vector<_tag_RAWImage> frames = job.frames;
     for (_tag_RAWImage& frame : frames) frame.ispGain = job.digital_gain;
     PRAX_qv::logPrint(PRAX_qv::kInfo, "csvar:%.6f", static_cast<double>(job.tuning.csvar));
-    MF_Impl merge(frames, job.count, job.gain_map,
+    MF_Impl merge(frames, static_cast<int>(frames.size()), job.gain_map,
                   {job.tuning.csvar, frames[0].luxIndex > kDark ? 64 : 32, [&job] { return job.cancelled(); },
-                   job.param.methods.merge});
+                   job.param.methods.merge, kMergedBlack});
     PRAX_qv::logPrint(PRAX_qv::kInfo, "raw_mf run");
     const int result = merge.run();
     PRAX_qv::logPrint(PRAX_qv::kInfo, "raw_mf end");

@@ -12,7 +12,6 @@
 #include "base/parallel.h"
 #include "base/spare_memory.h"
 #include "nyxa/merge/merge.h"
-#include "nyxa/merge/merged_frame.h"
 #include "raw/lens_shading.h"
 
 namespace nyxe {
@@ -51,9 +50,9 @@ int merge(const MergeJob& job, const OvlxImage& output, __tag_rect& valid) {
     // The more light there is, the less may pass for noise.
     params.distanceScale = std::clamp((reference.sensorGain * job.digital_gain - 40) / -200 + 1.5f, 1.0f, 1.5f);
     std::vector<OvlxImage> frames;
-    for (int i = 0; i < job.count; ++i) {
-        logPrint(PRAX_qv::kInfo, "convertRaw2Ovlx: %d", i);
-        frames.push_back(as_image(job.frames[static_cast<std::size_t>(i)]));
+    for (const _tag_RAWImage& frame : job.frames) {
+        logPrint(PRAX_qv::kInfo, "convertRaw2Ovlx: %d", static_cast<int>(frames.size()));
+        frames.push_back(as_image(frame));
     }
     logPrint(PRAX_qv::kInfo, "pImgOut->pixelFormat:%d", static_cast<int>(output.pixelFormat));
     logPrint(PRAX_qv::kInfo, "width:%d, height: %d", output.width, output.height);
@@ -84,7 +83,7 @@ int mfdenoise(MergeJob& job) {
     logPrint(PRAX_qv::kDebug, "mfdenoise in");
     const ModuleVersionInfo& version = KVANTO_GetVersion();
     logPrint(PRAX_qv::kInfo, "vanto version:%s date:%s", version.version, version.date);
-    logPrint(PRAX_qv::kInfo, "denoiseNum: %d", job.count);
+    logPrint(PRAX_qv::kInfo, "denoiseNum: %d", static_cast<int>(job.frames.size()));
     const _tag_RAWImage& reference = job.frames[0];
     const cv::Mat samples = spare_mat(reference.height, reference.width, CV_16UC1); // it reads all frames meanwhile
     _tag_RAWImage merged = with_samples(reference, samples);
@@ -94,7 +93,7 @@ int mfdenoise(MergeJob& job) {
     if (result != KEL_NYXE_OK) return result;
     merged.ispGain = 1; // the digital gain is in the samples already
     logPrint(PRAX_qv::kInfo, "apply_lsc_digitalgain");
-    apply_lsc_digitalgain(merged, job.gain_map);
+    apply_lsc_digitalgain(merged, job.gain_map, kMergedBlack);
     copy_plane(merged.view(), job.output());
     narrow_valid_area(job.param.out_rect, valid);
     return KEL_NYXE_OK;

@@ -1,17 +1,12 @@
 #include "nyxa/tuning/mode_choices.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 #include "nyxa/tuning/tuning.h"
 
 namespace nyxe {
 
 namespace {
-
-bool is_one_of(int value, std::initializer_list<int> list) {
-    return std::find(list.begin(), list.end(), value) != list.end();
-}
 
 // Half the distance, beginning with 2.
 constexpr int half_step(int distance) { return distance <= 3 ? 2 : distance / 2 + 1; }
@@ -51,6 +46,8 @@ int merged_share(int cameramode, int share) {
 
 } // namespace
 
+bool is_one_of(int cameramode, const std::vector<int>& modes) { return std::ranges::count(modes, cameramode) > 0; }
+
 MergeMode merge_on_processor(const DSKMG_Param& param) {
     const int mode = param.cameramode;
     const bool by_mf = is_one_of(mode, {513, 514, 2315, 2317, 2322, 2323, 2326, 2327, 2331, 2332, 2333, 2334}) ||
@@ -78,22 +75,6 @@ PurpleAmounts purple_amounts(int cameramode, float total_gain, int lux_index) {
         return {static_cast<int>(rule.red * base), base, static_cast<int>(rule.blue * base)};
     }
     return {};
-}
-
-std::optional<LumfaTuning> lumfa_tuning(int cameramode) {
-    if (cameramode >= 1170 && cameramode <= 1180) return LumfaTuning{1.5f, 64};
-    if (cameramode == 1853) return LumfaTuning{16, 64, 2};
-    return std::nullopt;
-}
-
-DarkLimits dark_limits(int cameramode) {
-    switch (cameramode) {
-    case 2331:
-    case 514: return {35, 70, 80, 480, 28};
-    case 513:
-    case 2344: return {30, 128, 172, 520, 21};
-    default: return {};
-    }
 }
 
 void settle_black_level(int cameramode, CaptureTuning& tuning) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "base/records.h"
 #include "nyxa/tuning/effect_param.h"
@@ -9,6 +10,8 @@
 namespace nyxe {
 
 struct CaptureTuning;
+
+bool is_one_of(int cameramode, const std::vector<int>& modes);
 
 // The merge that a capture takes when there is no GPU for it.
 MergeMode merge_on_processor(const DSKMG_Param& param);
@@ -18,10 +21,6 @@ std::uint32_t denoiser_model(const DSKMG_Param& param);
 
 // Most modes need nothing.
 PurpleAmounts purple_amounts(int cameramode, float total_gain, int lux_index);
-
-std::optional<LumfaTuning> lumfa_tuning(int cameramode);
-
-DarkLimits dark_limits(int cameramode);
 
 // Only a few sensors settle below the black level that they report. For some the caller's value says how far.
 void settle_black_level(int cameramode, CaptureTuning& tuning);

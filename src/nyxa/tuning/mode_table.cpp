@@ -22,10 +22,9 @@ template <class Number> std::int32_t at_least(Number value, std::int32_t low) {
 
 float noise_factor(double factor) { return static_cast<float>(factor); }
 
-// Noise factors of the merge by MF where it is to keep faces smooth: 1 up to a gain of `first`, then rising by 1
-// every `step`.
-float calm_faces(const Scene& scene, int first, int step) {
-    return noise_factor(std::max(static_cast<double>(scene.gain - first) / step, 0.0) + 1);
+// Has MF keep faces smooth: it takes more for noise the further the gain is beyond `first`, 1 more every `step`.
+void calm_faces(const Scene& scene, T& t, int first, int step) {
+    if (scene.faces) t.csvar = noise_factor(std::max(static_cast<double>(scene.gain - first) / step, 0.0) + 1);
 }
 
 float dark_level(const Scene& scene, double step, double most) {
@@ -34,19 +33,10 @@ float dark_level(const Scene& scene, double step, double most) {
 
 void fuse_people(T& t) { t.use_portrait = t.hl_ghost_portrait = 1; }
 
-std::int32_t low_share(const Scene& scene) { return at_most(scene.gain / 4, 50) + 45; }
-
-// Modes 544 and its kin.
-void tune_faces_by_light(const Scene& scene, T& t) {
-    if (!scene.faces) return;
-    t.ai_intensity = scene.lux >= 441 ? 95 : scene.denoised() - 15;
-    t.csvar = noise_factor(scene.excess() + 1);
-    if (scene.lux >= 461) t.bright_ness = 20;
-}
-
 // From 441 on a share that rises with the gain.
-void denoise_dark_faces(const Scene& scene, T& t) {
-    t.ai_intensity = scene.lux >= 441 ? within(scene.gain / 10, 10, 25) + 70 : scene.denoised() - 5;
+void tune_dark_faces(const Scene& scene, T& t) {
+    calm_faces(scene, t, 64, 250);
+    if (scene.faces) t.ai_intensity = scene.lux >= 441 ? within(scene.gain / 10, 10, 25) + 70 : scene.denoised() - 5;
 }
 
 } // namespace
@@ -55,12 +45,6 @@ int Scene::denoised() const { return at_most(2 * gain + 40, 85); }
 double Scene::excess() const { return std::max(static_cast<double>(gain - 64) / 100, 0.0); }
 
 void tune_for_light(const Scene& scene, T& t) {
-    t.down_scale = 2;
-    t.tone_length_max = 15;
-    t.face_lum_ref = 128;
-    t.face_gamma_exp = 0.6f;
-    t.lowlow_limit = 0.08f;
-    t.lowlow_limit2 = 0.015f;
     t.face_gamma = scene.faces ? 1.01f : 1;
     t.ai_intensity = scene.denoised();
     t.ai_intensity_low = at_most(2 * scene.gain, 20) + 70;
@@ -76,66 +60,81 @@ void tune_for_light(const Scene& scene, T& t) {
 
 const std::vector<ModeTuning>& mode_table() {
     static const std::vector<ModeTuning> table = {
-        {{512},
+        // What several modes share.
+        {{513, 517, 521, 522, 529, 544, 545, 2315, 2322, 2323, 2326, 2327, 2332, 2333, 2334, 2335, 2342, 2344, 2345},
+         [](const Scene&, T& t) { t.curve_highlight = 128; }},
+        {{513, 544, 2315, 2322, 2327, 2332, 2334},
+         [](const Scene& scene, T& t) { t.sharpness = scene.faces ? 75 : 50; }},
+        {{514, 2323, 2331, 2335}, [](const Scene& scene, T& t) { t.sharpness = scene.faces ? 65 : 50; }},
+        {{517, 521, 522, 2326, 2344, 2345}, [](const Scene&, T& t) { t.ai_intensity_low += 3; }},
+        {{512, 528, 1625, 1634, 2341},
          [](const Scene& scene, T& t) {
              t.tone_length = 25;
-             t.ai_intensity = scene.denoised() - 5;
              t.sharpness = 90;
              fuse_people(t);
-             t.ai_intensity_low = low_share(scene);
+             t.ai_intensity_low = at_most(scene.gain / 4, 50) + 45;
              t.bright_ness = 20;
          }},
+        {{544, 2315, 2322, 2326, 2334},
+         [](const Scene& scene, T& t) {
+             if (!scene.faces) return;
+             t.ai_intensity = scene.lux >= 441 ? 95 : scene.denoised() - 15;
+             t.csvar = noise_factor(scene.excess() + 1);
+             if (scene.lux >= 461) t.bright_ness = 20;
+         }},
+        {{514, 2331},
+         [](const Scene& scene, T& t) {
+             t.ai_intensity = scene.denoised() - 8;
+             calm_faces(scene, t, 0, 50);
+             t.dark_limits = {35, 70, 80, 480, 28};
+         }},
+        {{513, 2315, 2322, 2323, 2326, 2327, 2334, 2335, 2342}, [](const Scene&, T& t) { t.max_mf_frames = 6; }},
+        {{2330, 5377, 5378, 5379, 5389, 5390}, [](const Scene&, T& t) { t.ignore_digital_gain = 1; }},
+        {{513, 2344},
+         [](const Scene&, T& t) {
+             t.dark_limits = {30, 128, 172, 520, 21};
+         }},
+        {{1170, 1171, 1172, 1173, 1174, 1175, 1176, 1177, 1178, 1179, 1180},
+         [](const Scene&, T& t) {
+             t.lumfa = {1.5f, 64};
+         }},
+        {{2334, 2335}, [](const Scene&, T& t) { t.wavelet_threshold = 1.75f; }},
+        {{5376, 5397}, [](const Scene&, T& t) { t.portrait_mode = 1; }},
+        {{5385, 5388}, [](const Scene&, T& t) { t.even_noisy_greens = 1; }},
+
+        // What is their own.
+        {{512}, [](const Scene& scene, T& t) { t.ai_intensity = scene.denoised() - 5; }},
         {{513},
          [](const Scene& scene, T& t) {
-             t.sharpness = scene.faces ? 75 : 50;
-             t.curve_highlight = 128;
              t.bright_ness = scene.faces ? 20 : -10;
              t.ai_intensity = scene.denoised() + (scene.faces ? -5 : 5);
              if (scene.faces && scene.lux >= 461) t.ai_intensity = 87;
-             if (scene.faces) t.csvar = calm_faces(scene, 64, 250);
+             calm_faces(scene, t, 64, 250);
          }},
-        {{514},
-         [](const Scene& scene, T& t) {
-             t.ai_intensity = scene.denoised() - 8;
-             t.sharpness = scene.faces ? 65 : 50;
-             if (scene.faces) t.csvar = calm_faces(scene, 0, 50);
-             if (scene.faces) t.bright_ness = 10;
-         }},
+        {{514}, [](const Scene& scene, T& t) { t.bright_ness = scene.faces ? 10 : 0; }},
         {{517},
          [](const Scene&, T& t) {
              t.sharpness = 98;
-             t.curve_highlight = 128;
-             t.ai_intensity_low += 3;
              t.bright_ness = 5;
          }},
         {{521},
          [](const Scene&, T& t) {
-             t.curve_highlight = 128;
              t.sharpness = 70;
-             t.ai_intensity_low += 3;
              fuse_people(t);
          }},
         {{522},
          [](const Scene&, T& t) {
              t.tone_length = 25;
              t.sharpness = 95;
-             t.curve_highlight = 128;
-             t.ai_intensity_low += 3;
              t.bright_ness = 5;
          }},
         {{528, 2341},
          [](const Scene& scene, T& t) {
              if (scene.sensor_gain >= 15.5) t.lsc_strength = scene.total_gain > 300 ? 0.1f : 0.5f;
-             t.tone_length = 25;
              t.ai_intensity = scene.denoised() - 10;
-             t.sharpness = 90;
-             fuse_people(t);
-             t.ai_intensity_low = low_share(scene);
-             t.bright_ness = 20;
          }},
         {{529},
          [](const Scene& scene, T& t) {
-             t.curve_highlight = 128;
              t.tone_length = 35;
              if (scene.lux > 500) {
                  t.sharpness = 80;
@@ -144,23 +143,12 @@ const std::vector<ModeTuning>& mode_table() {
                  return;
              }
              if (scene.sensor_gain >= 15.5) t.lsc_strength = 0.5f;
-             if (scene.faces) denoise_dark_faces(scene, t);
-             if (scene.faces) t.csvar = calm_faces(scene, 64, 250);
+             tune_dark_faces(scene, t);
              t.sharpness = 70;
              fuse_people(t);
              t.bright_ness = 40;
          }},
-        {{544, 2315, 2322},
-         [](const Scene& scene, T& t) {
-             t.sharpness = scene.faces ? 75 : 50;
-             t.curve_highlight = 128;
-             tune_faces_by_light(scene, t);
-         }},
-        {{545},
-         [](const Scene&, T& t) {
-             t.sharpness = 75;
-             t.curve_highlight = 128;
-         }},
+        {{545}, [](const Scene&, T& t) { t.sharpness = 75; }},
         {{1548},
          [](const Scene& scene, T& t) {
              t.lowlow_level = 0.01f;
@@ -170,15 +158,7 @@ const std::vector<ModeTuning>& mode_table() {
              t.bright_ness = within(480 - scene.lux, -40, -10);
              t.lowlow_level = dark_level(scene, 15000, 0.015);
          }},
-        {{1625, 1634},
-         [](const Scene& scene, T& t) {
-             t.tone_length = 25;
-             t.ai_intensity = scene.denoised() + 10;
-             t.sharpness = 90;
-             fuse_people(t);
-             t.ai_intensity_low = low_share(scene);
-             t.bright_ness = 20;
-         }},
+        {{1625, 1634}, [](const Scene& scene, T& t) { t.ai_intensity = scene.denoised() + 10; }},
         {{1625},
          [](const Scene&, T& t) {
              t.sharpness = 80;
@@ -233,6 +213,7 @@ const std::vector<ModeTuning>& mode_table() {
              t.sharpness = 50;
              t.vanto_level = at_most(scene.gain / 10 + 2, 20);
              t.tone_length = at_least(5 - scene.gain / 10, 1);
+             t.lumfa = {16, 64, 2};
          }},
         {{1854, 1856}, [](const Scene& scene, T& t) { t.ai_intensity = at_most(2 * scene.gain, 38) + 50; }},
         {{1869},
@@ -261,8 +242,6 @@ const std::vector<ModeTuning>& mode_table() {
          }},
         {{2323},
          [](const Scene& scene, T& t) {
-             t.sharpness = scene.faces ? 65 : 50;
-             t.curve_highlight = 128;
              if (scene.faces) {
                  t.ai_intensity = scene.lux >= 441 ? 95 : scene.denoised() - 10;
                  t.csvar = noise_factor(scene.excess() + 1);
@@ -273,80 +252,42 @@ const std::vector<ModeTuning>& mode_table() {
         {{2326},
          [](const Scene& scene, T& t) {
              t.sharpness = scene.faces ? 95 : 50;
-             t.curve_highlight = 128;
-             t.ai_intensity_low += 3;
              if (scene.gain > 450) t.plexo_gain_div = 6;
-             tune_faces_by_light(scene, t);
          }},
         {{2327},
          [](const Scene& scene, T& t) {
-             t.sharpness = scene.faces ? 75 : 50;
-             t.curve_highlight = 128;
-             if (!scene.faces) return;
-             t.ai_intensity = scene.lux >= 461 ? 87 : scene.denoised() - 15;
-             t.csvar = calm_faces(scene, 64, 250);
+             if (scene.faces) t.ai_intensity = scene.lux >= 461 ? 87 : scene.denoised() - 15;
+             calm_faces(scene, t, 64, 250);
          }},
-        {{2330},
-         [](const Scene& scene, T& t) {
-             if (scene.faces) t.csvar = calm_faces(scene, 64, 200);
-         }},
-        {{2331},
-         [](const Scene& scene, T& t) {
-             t.ai_intensity = scene.denoised() - 8;
-             t.sharpness = scene.faces ? 65 : 50;
-             if (scene.faces) t.csvar = calm_faces(scene, 0, 50);
-         }},
+        {{2330}, [](const Scene& scene, T& t) { calm_faces(scene, t, 64, 200); }},
         {{2332},
          [](const Scene& scene, T& t) {
-             t.sharpness = scene.faces ? 75 : 50;
-             t.curve_highlight = 128;
              t.ai_intensity = scene.denoised() - (scene.faces ? 10 : 5);
-             if (scene.faces) t.csvar = calm_faces(scene, 0, 100);
+             calm_faces(scene, t, 0, 100);
          }},
         {{2333},
          [](const Scene& scene, T& t) {
              t.sharpness = within(100 - scene.gain, 50, 85);
-             t.curve_highlight = 128;
              t.ai_intensity = scene.denoised() - (scene.faces ? 15 : 10);
-             if (scene.faces) t.csvar = calm_faces(scene, 0, 100);
+             calm_faces(scene, t, 0, 100);
          }},
-        {{2334},
-         [](const Scene& scene, T& t) {
-             t.sharpness = scene.faces ? 75 : 50;
-             t.curve_highlight = 128;
-             tune_faces_by_light(scene, t);
-             t.wavelet_threshold = 1.75f;
-         }},
-        {{2335},
-         [](const Scene& scene, T& t) {
-             t.sharpness = scene.faces ? 65 : 50;
-             t.curve_highlight = 128;
-             if (scene.faces) denoise_dark_faces(scene, t);
-             if (scene.faces) t.csvar = calm_faces(scene, 64, 250);
-             t.wavelet_threshold = 1.75f;
-         }},
+        {{2335}, tune_dark_faces},
         {{2342},
          [](const Scene& scene, T& t) {
              t.sharpness = 70;
-             t.curve_highlight = 128;
              if (scene.sensor_gain >= 15.5) t.lsc_strength = 0.5f;
-             if (scene.faces) denoise_dark_faces(scene, t);
-             if (scene.faces) t.csvar = calm_faces(scene, 64, 250);
+             tune_dark_faces(scene, t);
              t.bright_ness = 20;
          }},
         {{2344},
          [](const Scene&, T& t) {
-             t.curve_highlight = 128;
              t.tone_length = 25;
              t.sharpness = 90;
              t.plexo_gain_div = 8;
-             t.ai_intensity_low += 3;
              t.tone_contrast = 30;
          }},
         {{2345},
          [](const Scene&, T& t) {
-             t.curve_highlight = 128;
-             t.ai_intensity_low += 3;
              t.bright_ness = 15;
              t.sharpness = 95;
          }},
@@ -403,10 +344,6 @@ const std::vector<ModeTuning>& mode_table() {
          [](const Scene& scene, T& t) {
              if (scene.lux <= 449) t.plexo_gain_div = scene.lux <= 399 ? 4 : 2;
          }},
-        {{513, 2315, 2322, 2323, 2326, 2327, 2334, 2335, 2342}, [](const Scene&, T& t) { t.max_mf_frames = 6; }},
-        {{2330, 5377, 5378, 5379, 5389, 5390}, [](const Scene&, T& t) { t.ignore_digital_gain = 1; }},
-        {{5376, 5397}, [](const Scene&, T& t) { t.portrait_mode = 1; }},
-        {{5385, 5388}, [](const Scene&, T& t) { t.even_noisy_greens = 1; }},
     };
     return table;
 }

@@ -19,10 +19,6 @@ using PRAX_qv::logPrint;
 constexpr int kOneExposure = 5; // wants the merged burst alone, brightened
 constexpr int kNightScene = 6;  // wants calm shadows
 
-bool is_one_of(int value, std::initializer_list<int> list) {
-    return std::find(list.begin(), list.end(), value) != list.end();
-}
-
 tuning::Scene measure(const DSKMG_Param& param, const std::vector<_tag_RAWImage>& frames) {
     const _tag_RAWImage& last = frames.back();
     return {.gain = truncate<std::int32_t>(last.totalGain),
@@ -51,7 +47,7 @@ void apply_base(const DSKMG_Param& param, const tuning::Scene& scene, const std:
 
 void apply_mode(int cameramode, const tuning::Scene& scene, CaptureTuning& tuning) {
     for (const tuning::ModeTuning& mode : tuning::mode_table())
-        if (std::find(mode.modes.begin(), mode.modes.end(), cameramode) != mode.modes.end()) mode.tune(scene, tuning);
+        if (is_one_of(cameramode, mode.modes)) mode.tune(scene, tuning);
 }
 
 // The cameras of these modes get darker the more gain they need, up to a point.
@@ -144,8 +140,6 @@ CaptureTuning config_ny_param(const DSKMG_Param& param, const std::vector<_tag_R
     tuning.methods = param.methods;
     tuning.methods.demosaiced &= tuning.one_exposure == 0;
     tuning.merge_mode = merge_on_processor(param);
-    tuning.lumfa = lumfa_tuning(mode);
-    tuning.dark_limits = dark_limits(mode);
     tuning.purple = purple_amounts(mode, frames.back().totalGain, lux);
     apply_base(param, scene, frames, tuning);
     apply_mode(mode, scene, tuning);

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "nyxa/blend/preference.h"
+#include "nyxa/blend/exposure_weights.h"
 #include "nyxa/demosaiced/synthetic_exposure.h"
 
 namespace nyxe {
