@@ -1,7 +1,6 @@
 #include "nyxa/fusion/exposure_blend.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
 #include <vector>
 
@@ -115,14 +114,6 @@ void blend_exposures(const Exposure& darker, const Exposure& brighter, cv::Mat& 
         blend<std::int32_t>(darker, brighter, same, mixed);
     else
         blend<std::uint16_t>(darker, brighter, same, mixed);
-}
-
-bool darker_can_show(const cv::Mat& brighter, int bits) {
-    std::atomic<bool> found = false;
-    parallel_ranges(brighter.rows, 64, [&](int begin, int end) {
-        if (!found && has_highlights(brighter.rowRange(begin, end), bits)) found = true;
-    });
-    return found;
 }
 
 void take_brighter_alone(const Exposure& brighter, cv::Mat& mixed) {

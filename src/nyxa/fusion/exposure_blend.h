@@ -20,10 +20,7 @@ void blend_exposures(const Exposure& darker, const Exposure& brighter, cv::Mat& 
 // it).
 void blend_by_weights(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, cv::Mat& mixed);
 
-// Whether a blend takes anything from a darker exposure. What is well below clipping is right.
-bool darker_can_show(const cv::Mat& brighter, int bits);
-
-// What it comes to when it does not. `mixed` is CV_32SC1.
+// What it comes to when nothing comes from a darker exposure. `mixed` is CV_32SC1.
 void take_brighter_alone(const Exposure& brighter, cv::Mat& mixed);
 
 } // namespace nyxe

@@ -93,8 +93,6 @@ TEST(LinearFusion, ALightChangesNothingBesideIt) {
     };
     cv::Mat lit = bright.clone();
     lit.colRange(62, 64).setTo(16383);
-    EXPECT_FALSE(darker_can_show(bright, 14));
-    EXPECT_TRUE(darker_can_show(lit, 14));
     EXPECT_EQ(cv::norm(mix(bright), mix(lit), cv::NORM_INF), 0);
 }
 
