@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/fast_log.h"
-#include "base/median.h"
 #include "base/monotone_curve.h"
 #include "base/parallel.h"
 #include "nyxa/blend/exposure_weights.h"
@@ -70,13 +69,13 @@ MonotoneCurve rising_tone(const std::vector<CurvePoint>& brightest, double white
     return MonotoneCurve(points);
 }
 
-// log2 of the luminance that comes out white. A few lamps don't count: else one that passes would darken all the rest.
+// log2 of the luminance that comes out white: the brighter the lights and the larger, the higher. With a higher power a
+// lamp that passes would darken all the rest.
 double white_of_scene(const cv::Mat& luminance, double range) {
-    constexpr double kLights = 0.03, kAbove = 0.7; // stops
-    std::vector<float> levels;
-    for (int y = 0; y < luminance.rows; ++y)
-        levels.insert(levels.end(), luminance.ptr<float>(y), luminance.ptr<float>(y) + luminance.cols);
-    return std::clamp(std::log2(quantile(levels, 1 - kLights) + 1e-9) + kAbove, -range, 0.0);
+    constexpr double kPower = 1.25, kAbove = 2.3; // stops
+    cv::Mat power;
+    cv::pow(luminance, kPower, power);
+    return std::clamp(std::log2(cv::mean(power)[0] + 1e-20) / kPower + kAbove, -range, 0.0);
 }
 
 } // namespace

@@ -26,17 +26,14 @@ struct Brightness {
     float usual;    // level
 };
 
-// The mean of what is neither the darkest quarter nor the brightest things, which count as twice the middle at most:
-// few who pass hardly change it, however bright.
+// The mean around the middle: people who pass hardly change it, however bright.
 float usual_level(const std::array<int, 256>& count, float total) {
-    constexpr float kFrom = 0.25f, kTo = 0.85f;
-    constexpr float kMost = 2; // times the median
-    float sum = 0, below = 0, middle = 0;
+    constexpr float kFrom = 0.45f, kTo = 0.65f;
+    float sum = 0, below = 0;
     for (std::size_t i = 0; i < 256; ++i) {
         const float first = std::clamp(below / total, kFrom, kTo);
-        if (below < total / 2) middle = static_cast<float>(i);
         below += static_cast<float>(count[i]);
-        sum += std::min(static_cast<float>(i), kMost * middle) * (std::clamp(below / total, kFrom, kTo) - first);
+        sum += static_cast<float>(i) * (std::clamp(below / total, kFrom, kTo) - first);
     }
     return sum / (kTo - kFrom);
 }
@@ -92,9 +89,9 @@ float asked_by_face(const Brightness& scene, int face_lum) {
 // Faces decide as they are. Otherwise the usual level does: a dark scene is opened up, a lit one keeps its contrast.
 // The shares alone would take several stops from a dark scene before which somebody in white passes.
 float base_offset(const Brightness& scene, const SceneLight& light) {
-    constexpr float kDark = 43, kLit = 72, kLeast = -0.1f;
-    const float most = std::max(light.total_gain / -140 + 0.85f, light.total_gain / -600 + 0.7f);
-    const float lit = std::clamp(std::log(std::max(scene.usual, 1.0f) / kDark) / std::log(kLit / kDark), 0.0f, 1.0f);
+    constexpr float kDark = 45, kLit = 72, kLeast = -0.1f;
+    const float most = std::max(light.total_gain / -140 + 0.85f, std::min(light.total_gain / -600 + 0.7f, 0.4f));
+    const float lit = std::clamp((scene.usual - kDark) / (kLit - kDark), 0.0f, 1.0f);
     const float whole = most + lit * (kLeast - most);
     const float shown = whole + weigh_faces(light) * (asked_by_face(scene, light.face_lum) - whole);
     return std::min(std::max(shown, kLeast), std::max(most, -kUsualOffset)); // not darker than the reference
