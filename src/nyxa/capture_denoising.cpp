@@ -31,8 +31,9 @@ void CaptureRun::lend_darker() {
     if (highlights_.empty() || engine_.ai_workmode != 1) return;
     const _tag_RAWImage frame = noisy;
     detach(noisy, output_samples());
-    // A plain fusion shows it wherever something bright has moved.
-    const bool everywhere = at_once || set_.tuning.methods.fusion == Method::kPlain;
+    // A plain fusion shows it wherever something bright has moved, and any does so in very bright scenes.
+    const bool bright = 2 * cv::countNonZero(highlights_) > static_cast<int>(highlights_.total());
+    const bool everywhere = at_once || bright || set_.tuning.methods.fusion == Method::kPlain;
     lend(noisy, frame, everywhere ? View<const std::uint8_t>() : view_of<const std::uint8_t>(highlights_));
 }
 

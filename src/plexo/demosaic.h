@@ -43,7 +43,7 @@ void Ocl_BGR2YUV(OclEnv& env, const ColourPlanes& planes, const OclMem& yuv);
 // Leaves the first pixel of each cell: `cells` is half as wide and as high.
 void OclPickCells(OclEnv& env, const OclMem& yuv, const OclMem& cells);
 
-// B, G and R from 0 to `white`, u16. `output` may lie in the same memory.
+// B, G and R up to `white`, all `black` higher, u16. `output` may lie in the same memory.
 void OclNormalize(OclEnv& env, const OclMem& yuv, const OclMem& output, int white, int black);
 
 // Kernels that depend on the layout of the filter cell come in four variants, whose names end in 0 for RGGB, 1 for

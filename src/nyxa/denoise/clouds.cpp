@@ -167,8 +167,7 @@ private:
     NoisyAreas light_;
     NoisyAreas red_, blue_;                // how far they stand above green, as shares of the light
     std::vector<NoisyAreas::Plane> gains_; // of red, green and blue
-    // Of each colour: by how much the denoiser made it too dark, times the samples that tell; their number; and how
-    // much of it the area needs.
+    // Of each colour: by how much the denoiser made it too dark, times how far noise reaches black; and that share.
     cv::Mat drift_, wide_drift_;
 };
 

@@ -31,7 +31,7 @@ struct Cells {
     Lanes8 light() const { return red + 2 * green + blue; }
 };
 
-// Those outside of the frame are black.
+// Those outside of the frame tell nothing.
 Cells cells_at(const _tag_RAWImage& frame, const std::array<int, 4>& positions, int x, int y) {
     const auto load = [&](int row) {
         const std::uint16_t* from = frame.view().row(row) + 2 * x;

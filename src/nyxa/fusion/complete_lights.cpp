@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdint>
+#include <vector>
 
 #include <opencv2/imgproc.hpp>
 
 #include "base/bayer.h"
+#include "base/parallel.h"
 #include "nyxa/fusion/light_areas.h"
 #include "raw/raw_scale.h"
 
@@ -22,7 +25,7 @@ public:
           areas_(darker_, brighter_, samples_.size(), bayer) {}
 
     void write(float scale, int bits) {
-        const cv::Mat same = compare(false);
+        const cv::Mat same = soften(compare(false));
         areas_.find_lights(same);
         const auto top = static_cast<float>(white_level(bits));
         areas_.each_highlight([&](int x, int y, BayerCell seen) {
@@ -50,8 +53,34 @@ public:
             },
             all);
         cv::erode(same, same, cv::Mat::ones(2 * kEdge + 1, 2 * kEdge + 1, CV_8U));
-        cv::blur(same, same, {3, 3});
         return same;
+    }
+
+    static cv::Mat soften(const cv::Mat& places) {
+        cv::Mat soft;
+        cv::blur(places, soft, {3, 3});
+        return soft;
+    }
+
+    // 255 for the cells (CV_8UC1) of things that have moved and that the brighter exposure clips in part.
+    cv::Mat find_moved() const {
+        constexpr int kLeastClipped = 10; // one cell of so many
+        cv::Mat labels, stats, centres;
+        const cv::Mat different = ~compare(true);
+        const int count = cv::connectedComponentsWithStats(different, labels, stats, centres, 8, CV_32S);
+        std::vector<std::atomic<int>> clipped(static_cast<std::size_t>(count));
+        areas_.each_highlight(
+            [&](int x, int y, BayerCell) { ++clipped[static_cast<std::size_t>(labels.at<int>(y / 2, x / 2))]; });
+        cv::Mat moved(different.size(), CV_8UC1);
+        parallel_rows(moved.rows, moved.cols, [&](int y) {
+            for (int x = 0; x < moved.cols; ++x) {
+                const int label = labels.at<int>(y, x);
+                const bool taken = label != 0 && kLeastClipped * clipped[static_cast<std::size_t>(label)] >
+                                                     stats.at<int>(label, cv::CC_STAT_AREA);
+                moved.at<std::uint8_t>(y, x) = taken ? 255 : 0;
+            }
+        });
+        return soften(moved);
     }
 
 private:
@@ -101,8 +130,8 @@ void complete_lights(const Exposure& darker, const Exposure& brighter, float noi
     Completion(darker, brighter, noise, bayer).write(darker.gain, darker.bits);
 }
 
-cv::Mat same_places(const Exposure& darker, const Exposure& brighter, float noise, int bayer) {
-    return Completion(darker, brighter, noise, bayer).compare(true);
+cv::Mat moved_lights(const Exposure& darker, const Exposure& brighter, float noise, int bayer) {
+    return Completion(darker, brighter, noise, bayer).find_moved();
 }
 
 } // namespace nyxe

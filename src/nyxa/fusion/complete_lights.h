@@ -12,7 +12,7 @@ namespace nyxe {
 // at 1.
 void complete_lights(const Exposure& darker, const Exposure& brighter, float noise, int bayer);
 
-// 255 for the Bayer cells (CV_8UC1) where both exposures show the same.
-cv::Mat same_places(const Exposure& darker, const Exposure& brighter, float noise, int bayer);
+// 255 for the Bayer cells (CV_8UC1) of what has moved and is white in part.
+cv::Mat moved_lights(const Exposure& darker, const Exposure& brighter, float noise, int bayer);
 
 } // namespace nyxe

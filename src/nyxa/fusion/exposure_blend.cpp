@@ -48,21 +48,22 @@ template <class T> void write_cell(BayerCell light, int x, int y, cv::Mat& mixed
 
 // The colours of a cell are mixed alike: else fine bright lines, which the darker exposure shows less sharply or a
 // little beside their place, would change colour from sample to sample.
-template <class T> void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& same, cv::Mat& mixed) {
+template <class T> void blend(const Exposure& darker, const Exposure& brighter, const cv::Mat& moved, cv::Mat& mixed) {
     constexpr float kBelow = 0.65f; // of white
     const CellView dark(darker, 1), bright(brighter, 1);
     const float white = brighter.gain * static_cast<float>(white_level(brighter.bits));
     parallel_ranges(mixed.rows / 2, 16, [&](int begin, int end) {
         for (int y = 2 * begin; y < 2 * end; y += 2) {
-            if (same.empty() && !has_highlights(brighter.samples.rowRange(y, y + 2), brighter.bits)) {
+            if (moved.empty() && !has_highlights(brighter.samples.rowRange(y, y + 2), brighter.bits)) {
                 for (const int row : {y, y + 1}) take_brighter<T>(brighter, row, mixed);
                 continue;
             }
             for (int x = 0; x < mixed.cols; x += 2) {
                 const BayerCell p = dark.at(x, y), r = bright.at(x, y), seen = r / white;
                 const float share = taken(highest(seen));
-                const float agreed = same.empty() ? 1 : static_cast<float>(same.at<std::uint8_t>(y / 2, x / 2)) / 255;
-                const BayerCell mine = agreed * clip(most((kBelow - seen) / 0.2f, BayerCell{} + share));
+                const float still =
+                    moved.empty() ? 1 : 1 - static_cast<float>(moved.at<std::uint8_t>(y / 2, x / 2)) / 255;
+                const BayerCell mine = still * clip(most((kBelow - seen) / 0.2f, BayerCell{} + share));
                 write_cell<T>(p + mine * (r - p), x, y, mixed);
             }
         }
@@ -109,11 +110,11 @@ void blend_by_weights(const Exposure& darker, const Exposure& brighter, const cv
         weigh<std::uint16_t>(darker, brighter, weights, mixed);
 }
 
-void blend_exposures(const Exposure& darker, const Exposure& brighter, cv::Mat& mixed, const cv::Mat& same) {
+void blend_exposures(const Exposure& darker, const Exposure& brighter, cv::Mat& mixed, const cv::Mat& moved) {
     if (mixed.depth() == CV_32S)
-        blend<std::int32_t>(darker, brighter, same, mixed);
+        blend<std::int32_t>(darker, brighter, moved, mixed);
     else
-        blend<std::uint16_t>(darker, brighter, same, mixed);
+        blend<std::uint16_t>(darker, brighter, moved, mixed);
 }
 
 void take_brighter_alone(const Exposure& brighter, cv::Mat& mixed) {

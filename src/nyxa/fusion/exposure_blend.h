@@ -12,9 +12,9 @@ struct Exposure {
 };
 
 // Takes over the brighter exposure, which has less noise, but not where it clips: there the darker one has to show the
-// same (complete_lights). Where `same` (same_places, or empty) is 0, the darker one counts alone. `mixed` has the
-// frames' size, CV_16UC1 or CV_32SC1, and may be one of them.
-void blend_exposures(const Exposure& darker, const Exposure& brighter, cv::Mat& mixed, const cv::Mat& same = {});
+// same (complete_lights). Where `moved` (moved_lights) is 255, the darker one counts alone; it may be empty. `mixed`
+// has the frames' size, CV_16UC1 or CV_32SC1, and may be one of them.
+void blend_exposures(const Exposure& darker, const Exposure& brighter, cv::Mat& mixed, const cv::Mat& moved = {});
 
 // The plain way: weights of the brighter exposure alone decide, clipped or not (CV_8UC1 at thumbnail size, 128 = all of
 // it).

@@ -49,14 +49,14 @@ private:
     static constexpr float kHighlight = 0.75f;
 
     struct Area {
-        float highlights = 0; // cells of the brighter exposure
-        BayerCell seen = {};  // their mean
-        BayerCell light = {}; // the mean of the darker exposure
+        float highlights = 0;                // cells of the brighter exposure
+        BayerCell seen = {};                 // their mean
+        BayerCell light = {};                // the mean of the darker exposure
         BayerCell darkest = BayerCell{} + 1; // of its cells there, or white
-        bool still = false;   // the darker exposure shows the same
-        float whole = 0;      // how far that shows the inside of a light alone
-        BayerCell found = {}; // the light of the highlights
-        float certainty = 0;  // 0 when none was found
+        bool still = false;                  // the darker exposure shows the same
+        float whole = 0;                     // how far that shows the inside of a light alone
+        BayerCell found = {};                // the light of the highlights
+        float certainty = 0;                 // 0 when none was found
     };
 
     bool inside(int x, int y) const { return x >= 0 && y >= 0 && x < columns_ && y < rows_; }

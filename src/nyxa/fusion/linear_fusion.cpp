@@ -62,17 +62,17 @@ bool darker_shows_moves(const AlignedBracket& bracket, float gain) {
     return bracket.reference().avg_lum_gray > 150 && static_cast<float>(light * light) > 1000 * gain;
 }
 
-// Mixes two exposures, of which the darker one has so much noise. What moves comes from the darker one alone, or else
-// from the brighter one, as far as it isn't clipped.
+// Mixes two exposures, of which the darker one has so much noise. What has moved comes from the brighter one as far as
+// that isn't clipped, or else whole from the darker one.
 void fuse_pair(const Exposure& darker, const Exposure& brighter, const cv::Mat& weights, float noise, int bayer,
                Method method, bool from_darker, cv::Mat& mixed) {
     if (method == Method::kPlain) return blend_by_weights(darker, brighter, weights, mixed);
-    cv::Mat same;
+    cv::Mat moved;
     if (from_darker)
-        same = same_places(darker, brighter, noise, bayer);
+        moved = moved_lights(darker, brighter, noise, bayer);
     else
         complete_lights(darker, brighter, noise, bayer);
-    blend_exposures(darker, brighter, mixed, same);
+    blend_exposures(darker, brighter, mixed, moved);
 }
 
 // How bright everything becomes. `range` is how far the darkest exposure, whose white is that of the fused frame, lies
