@@ -2,6 +2,7 @@
 // loop does not offer: there the second caller gets a single core.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <type_traits>
@@ -48,6 +49,12 @@ template <class Body> void parallel_rows(int rows, int width, Body&& body) {
 inline void copy_plane(View<const std::uint16_t> from, View<std::uint16_t> to) {
     const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(from.width());
     parallel_rows(from.height(), from.width(), [&](int y) { std::memcpy(to.row(y), from.row(y), bytes); });
+}
+
+// What lies above `black`.
+inline void copy_above(std::uint32_t black, const std::uint16_t* from, int count, std::uint16_t* to) {
+    std::transform(from, from + count, to,
+                   [=](std::uint32_t sample) { return static_cast<std::uint16_t>(std::max(sample, black) - black); });
 }
 
 } // namespace nyxe

@@ -10,11 +10,6 @@
 
 namespace nyxe::quietnet {
 
-inline void keep_noise(const std::uint16_t* noisy, int count, std::uint32_t black, std::uint16_t* denoised) {
-    std::transform(noisy, noisy + count, denoised,
-                   [=](std::uint32_t sample) { return static_cast<std::uint16_t>(std::max(sample, black) - black); });
-}
-
 // Calls fill(y, begin, end) for the samples of `denoised` that belong to a cell. The others keep their noise: those
 // before the first red one, those that are left over at the end, and all of a frame without tiles.
 template <class Fill>
@@ -25,10 +20,10 @@ void fill_covered(View<const std::uint16_t> noisy, std::uint32_t black, View<std
     parallel_rows(height, width, [&](int y) {
         const bool covered = tiles > 0 && y >= shift.y && y < bottom;
         const int begin = covered ? shift.x : width;
-        keep_noise(noisy.row(y), begin, black, denoised.row(y));
+        copy_above(black, noisy.row(y), begin, denoised.row(y));
         if (!covered) return;
         fill(y, begin, right);
-        keep_noise(noisy.row(y) + right, width - right, black, denoised.row(y) + right);
+        copy_above(black, noisy.row(y) + right, width - right, denoised.row(y) + right);
     });
 }
 

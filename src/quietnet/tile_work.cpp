@@ -80,7 +80,7 @@ private:
             if (shows(x))
                 std::fill_n(result_.row(y) + x, count, std::uint16_t{0});
             else
-                keep_noise(frame_.row(y) + x, count, black_, result_.row(y) + x);
+                copy_above(black_, frame_.row(y) + x, count, result_.row(y) + x);
         }
     }
 

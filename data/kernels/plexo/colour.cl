@@ -27,8 +27,8 @@ ushort8 samples_of(float8 colour, int white, int black) {
     return convert_ushort8(clamp(colour, -(float)black, (float)white) + (black + 0.5f));
 }
 
-// Turns Y, U and V back into B, G and R up to `white`, all `black` higher, also in place. Eight pixels a work item: rows end with room for
-// them.
+// Turns Y, U and V back into B, G and R up to `white`, all `black` higher, also in place. Eight pixels a work item:
+// rows end with room for them.
 kernel void Knl_Normalize(global const short* yuv, Shape yuv_shape, global ushort* output, Shape shape, int white,
                           int black) {
     const int x = get_global_id(0) * 8;

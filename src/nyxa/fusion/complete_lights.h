@@ -13,6 +13,6 @@ namespace nyxe {
 void complete_lights(const Exposure& darker, const Exposure& brighter, float noise, int bayer);
 
 // 255 for the Bayer cells (CV_8UC1) of what has moved and is white in part.
-cv::Mat moved_lights(const Exposure& darker, const Exposure& brighter, float noise, int bayer);
+cv::Mat moved_lights(const Exposure& darker, const Exposure& brighter, float noise);
 
 } // namespace nyxe

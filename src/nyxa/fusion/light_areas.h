@@ -21,6 +21,8 @@ inline BayerCell fit(BayerCell light, BayerCell seen, BayerCell shown) {
     return light * (sum(sure * seen + kDarker * shown) / (sum((sure + kDarker) * light) + 1e-3f));
 }
 
+constexpr float kHighlight = 0.75f; // of white: clipped, or nearly so
+
 class LightAreas {
 public:
     // Both on one scale, on which white of the brighter exposure is 1.
@@ -32,22 +34,19 @@ public:
     // The light of the cell at (x, y), where the brighter exposure shows `seen`.
     BayerCell light_at(int x, int y, BayerCell seen) const;
 
-    // Calls body(x, y, what the brighter exposure shows) for all cells that are clipped or nearly so, or for all there
-    // are. In parallel.
-    template <class Body> void each_highlight(Body&& body, bool all = false) const {
+    // Calls body(x, y, what the brighter exposure shows) for all cells that are clipped or nearly so. In parallel.
+    template <class Body> void each_highlight(Body&& body) const {
         parallel_rows(rows_, side_ * size_.width, [&](int row) {
             for (int column = 0; column < columns_; ++column)
-                if (all || at(column, row).highlights > 0)
+                if (at(column, row).highlights > 0)
                     each_cell(column, row, [&](int x, int y) {
-                        if (const BayerCell seen = clip(brighter_.at(x, y)); all || highest(seen) > kHighlight)
+                        if (const BayerCell seen = clip(brighter_.at(x, y)); highest(seen) > kHighlight)
                             body(x, y, seen);
                     });
         });
     }
 
 private:
-    static constexpr float kHighlight = 0.75f;
-
     struct Area {
         float highlights = 0;                // cells of the brighter exposure
         BayerCell seen = {};                 // their mean

@@ -69,7 +69,7 @@ void fuse_pair(const Exposure& darker, const Exposure& brighter, const cv::Mat& 
     if (method == Method::kPlain) return blend_by_weights(darker, brighter, weights, mixed);
     cv::Mat moved;
     if (from_darker)
-        moved = moved_lights(darker, brighter, noise, bayer);
+        moved = moved_lights(darker, brighter, noise);
     else
         complete_lights(darker, brighter, noise, bayer);
     blend_exposures(darker, brighter, mixed, moved);

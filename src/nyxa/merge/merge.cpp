@@ -24,12 +24,8 @@ int launch(MergeJob& job, MergeMode mode) {
 } // namespace
 
 void copy_above_black(const _tag_RAWImage& frame, View<std::uint16_t> to) {
-    const std::uint32_t black = frame.black_level[0];
-    parallel_rows(frame.height, frame.width, [&](int y) {
-        std::transform(frame.view().row(y), frame.view().row(y) + frame.width, to.row(y), [=](std::uint32_t sample) {
-            return static_cast<std::uint16_t>(std::max(sample, black) - black);
-        });
-    });
+    parallel_rows(frame.height, frame.width,
+                  [&](int y) { copy_above(frame.black_level[0], frame.view().row(y), frame.width, to.row(y)); });
 }
 
 std::vector<MergeMode> choose_merges(const Engine& engine, const DSKMG_Param& param, const CaptureTuning& tuning) {
