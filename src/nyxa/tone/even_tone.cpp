@@ -72,7 +72,7 @@ MonotoneCurve rising_tone(const std::vector<CurvePoint>& brightest, double white
 // log2 of the luminance that comes out white: the brighter the lights and the larger, the higher. With a higher power a
 // lamp that passes would darken all the rest.
 double white_of_scene(const cv::Mat& luminance, double range) {
-    constexpr double kPower = 1.25, kAbove = 2.3; // stops
+    constexpr double kPower = 1.25, kAbove = 2.13; // stops
     cv::Mat power;
     cv::pow(luminance, kPower, power);
     return std::clamp(std::log2(cv::mean(power)[0] + 1e-20) / kPower + kAbove, -range, 0.0);

@@ -28,7 +28,7 @@ struct Brightness {
 
 // The mean around the middle: people who pass hardly change it, however bright.
 float usual_level(const std::array<int, 256>& count, float total) {
-    constexpr float kFrom = 0.45f, kTo = 0.65f;
+    constexpr float kFrom = 0.45f, kTo = 0.57f;
     float sum = 0, below = 0;
     for (std::size_t i = 0; i < 256; ++i) {
         const float first = std::clamp(below / total, kFrom, kTo);
@@ -81,19 +81,21 @@ float asked_by_scene(const Brightness& scene, float total_gain) {
     return scene.low - (total_gain >= kHighGain ? 3.5f : 3.0f) * scene.mid + 2 * scene.over;
 }
 
-float asked_by_face(const Brightness& scene, int face_lum) {
-    return std::clamp(static_cast<float>(90 - face_lum) / 100, -0.4f, 0.3f) + scene.over +
-           (0.8f * scene.low - 1.5f * scene.mid);
-}
+// The same around a face that is photographed.
+float asked_around_face(const Brightness& scene) { return scene.over + 0.8f * scene.low - 1.5f * scene.mid; }
 
-// Faces decide as they are. Otherwise the usual level does: a dark scene is opened up, a lit one keeps its contrast.
-// The shares alone would take several stops from a dark scene before which somebody in white passes.
+float asked_by_face(int face_lum) { return std::clamp(static_cast<float>(90 - face_lum) / 100, -0.4f, 0.3f); }
+
+// The shares of the picture decide: a dark scene is opened up, a lit one keeps its contrast. They would take several
+// stops from a dark scene before which somebody in white passes, so its usual level keeps it open.
 float base_offset(const Brightness& scene, const SceneLight& light) {
-    constexpr float kDark = 45, kLit = 72, kLeast = -0.1f;
+    constexpr float kDark = 40, kLit = 56, kLeast = -0.1f, kKept = 0.82f;
     const float most = std::max(light.total_gain / -140 + 0.85f, std::min(light.total_gain / -600 + 0.7f, 0.4f));
     const float lit = std::clamp((scene.usual - kDark) / (kLit - kDark), 0.0f, 1.0f);
-    const float whole = most + lit * (kLeast - most);
-    const float shown = whole + weigh_faces(light) * (asked_by_face(scene, light.face_lum) - whole);
+    const float kept = kKept * most + lit * (kLeast - kKept * most);
+    const float whole = std::max(std::min(asked_by_scene(scene, light.total_gain), most), kept);
+    const float portrait = std::max(asked_around_face(scene), kept) + asked_by_face(light.face_lum);
+    const float shown = whole + weigh_faces(light) * (portrait - whole);
     return std::min(std::max(shown, kLeast), std::max(most, -kUsualOffset)); // not darker than the reference
 }
 
@@ -101,7 +103,8 @@ float base_offset(const Brightness& scene, const SceneLight& light) {
 float plain_base_offset(const Brightness& scene, const SceneLight& light) {
     const float gain = light.total_gain;
     const float most = gain < kHighGain ? gain / -140 + 0.85f : gain / -600 + 0.7f;
-    const float asked = light.faces ? asked_by_face(scene, light.face_lum) : asked_by_scene(scene, gain);
+    const float asked =
+        light.faces ? asked_by_face(light.face_lum) + asked_around_face(scene) : asked_by_scene(scene, gain);
     return std::min(std::max(asked, -0.1f), std::max(most, kDarkest - kUsualOffset));
 }
 

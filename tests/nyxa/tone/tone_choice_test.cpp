@@ -28,7 +28,6 @@ TEST(ToneChoice, LiftsAFaceInTheShade) {
     EXPECT_EQ(choose_tone(light, tuning).face_gamma, tuning.face_gamma);
 }
 
-// There is nothing to lift in it but noise.
 TEST(ToneChoice, LiftsDarkFacesInLinearFusionsWhereTheTuningAsksForIt) {
     effect_param tuning;
     tuning.face_gamma = 1.01f;
@@ -43,6 +42,7 @@ TEST(ToneChoice, LiftsDarkFacesInLinearFusionsWhereTheTuningAsksForIt) {
     EXPECT_FLOAT_EQ(choose_tone(light, tuning).face_gamma, std::pow(1.25f, 0.6f));
 }
 
+// There is nothing to lift in it but noise.
 TEST(ToneChoice, ABlackSceneIsNotLifted) {
     SceneLight light = {cv::Mat(8, 8, CV_8UC1, cv::Scalar(5))};
     const auto offset = [&](float total_gain, std::uint32_t lux_index) {
@@ -81,17 +81,30 @@ TEST(ToneChoice, FollowsTheGainWithoutAJump) {
     }
 }
 
-// Who passes in white does not darken a dark street.
+// Who passes in white does not darken a dark street, nor the portrait of somebody else.
 TEST(ToneChoice, ABrightMinorityTakesLittleFromTheDark) {
-    SceneLight light = {cv::Mat(20, 20, CV_8UC1, cv::Scalar(15))};
+    for (const bool portrait : {false, true}) {
+        SceneLight light = {cv::Mat(20, 20, CV_8UC1, cv::Scalar(15))};
+        light.total_gain = 16;
+        light.faces = portrait;
+        light.face_lum = 80;
+        light.face_size = 0.25f;
+        const float dark = choose_tone(light, {}).hdr_bit_offset;
+        for (const int columns : {3, 6, 8}) {
+            light.thumbnail.colRange(0, columns).setTo(150);
+            EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.15f) << portrait << ' ' << columns;
+        }
+        light.thumbnail.setTo(150); // a bright scene needs less
+        EXPECT_LT(choose_tone(light, {}).hdr_bit_offset, dark - 0.2f);
+    }
+}
+
+// Sunsets and lit streets: a dark half does not open them up, what is bright keeps its contrast.
+TEST(ToneChoice, ALitSceneKeepsItsContrast) {
+    SceneLight light = {cv::Mat(20, 20, CV_8UC1, cv::Scalar(50))};
     light.total_gain = 16;
-    const float dark = choose_tone(light, {}).hdr_bit_offset;
-    light.thumbnail.colRange(0, 3).setTo(150);
-    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.05f);
-    light.thumbnail.colRange(3, 6).setTo(150); // nearly a third of the picture
-    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, dark, 0.25f);
-    light.thumbnail.setTo(150); // a bright scene needs less
-    EXPECT_LT(choose_tone(light, {}).hdr_bit_offset, dark - 0.2f);
+    light.thumbnail.colRange(0, 8).setTo(150);
+    EXPECT_NEAR(choose_tone(light, {}).hdr_bit_offset, 0.65f, 0.1f);
 }
 
 // Shares of the picture at these levels decide, each border being sharp.
