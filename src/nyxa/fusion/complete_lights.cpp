@@ -33,6 +33,17 @@ struct Comparison {
         return highest(difference / (seen + 0.1f)) > kDifferent;
     }
 
+    // Whether the brighter exposure shows something darker in this cell than the other does anywhere around: a wire that
+    // swings before a lamp, too thin for means.
+    bool hides_light(int x, int y) const {
+        constexpr float kHidden = 0.45f;
+        BayerCell around = clip(darker.at(x, y));
+        for (int j = std::max(y - 2, 0); j <= std::min(y + 2, size.height - 2); j += 2)
+            for (int i = std::max(x - 2, 0); i <= std::min(x + 2, size.width - 2); i += 2)
+                around = least(around, clip(darker.at(i, j)));
+        return highest(around - clip(brighter.at(x, y))) > kHidden;
+    }
+
     // Of both exposures, as if the darker one were clipped, too, and how much the brighter one changes from cell to
     // cell. A single cell of the darker one has too much noise.
     std::array<BayerCell, 3> means_around(int x, int y) const {
@@ -128,7 +139,7 @@ cv::Mat moved_lights(const Exposure& darker, const Exposure& brighter, float noi
     cv::Mat moved(pair.size / 2, CV_8UC1), clipped(moved.size(), CV_8UC1);
     parallel_rows(moved.rows, 4 * moved.cols, [&](int y) {
         for (int x = 0; x < moved.cols; ++x) {
-            moved.at<std::uint8_t>(y, x) = pair.differs(2 * x, 2 * y) ? 255 : 0;
+            moved.at<std::uint8_t>(y, x) = pair.differs(2 * x, 2 * y) || pair.hides_light(2 * x, 2 * y) ? 255 : 0;
             clipped.at<std::uint8_t>(y, x) = highest(clip(pair.brighter.at(2 * x, 2 * y))) > kHighlight;
         }
     });

@@ -244,4 +244,21 @@ TEST(CompleteLights, HousesThatSwayAreNoSky) {
     EXPECT_LT(cv::countNonZero(wall), 0.03 * static_cast<double>(wall.total()));
 }
 
+// A wire thinner than a Bayer cell, before a lamp: each colour shows it in another place.
+TEST(MovedLights, FindAWireThatSwings) {
+    const auto lamp_behind = [](int wire, float gain) {
+        cv::Mat frame(60, 60, CV_16UC1, cv::Scalar(std::min(2 * gain, 1.0f) * kWhite));
+        if (wire > 0) frame.colRange(wire, wire + 2).setTo(0.5f * gain * kWhite);
+        return frame;
+    };
+    const cv::Mat bright = lamp_behind(21, 1);
+    const auto moved_at_wire = [&](int wire) {
+        const cv::Mat dark = lamp_behind(wire, 1 / kDimmer);
+        return moved_lights({dark, kDimmer, 14}, {bright, 1, 14}, 1e-4f).at<std::uint8_t>(15, 10);
+    };
+    EXPECT_EQ(moved_at_wire(29), 255);
+    EXPECT_EQ(moved_at_wire(21), 0);
+    EXPECT_EQ(moved_at_wire(22), 0); // no frame lies on another to the sample
+}
+
 } // namespace nyxe
