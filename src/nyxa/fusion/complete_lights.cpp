@@ -33,8 +33,8 @@ struct Comparison {
         return highest(difference / (seen + 0.1f)) > kDifferent;
     }
 
-    // Whether the brighter exposure shows something darker in this cell than the other does anywhere around: a wire that
-    // swings before a lamp, too thin for means.
+    // Whether the brighter exposure shows something darker in this cell than the other does anywhere around: a wire
+    // that swings before a lamp, too thin for means.
     bool hides_light(int x, int y) const {
         constexpr float kHidden = 0.45f;
         BayerCell around = clip(darker.at(x, y));
