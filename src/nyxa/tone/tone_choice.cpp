@@ -92,7 +92,7 @@ float base_offset(const Brightness& scene, const SceneLight& light) {
     constexpr float kDark = 40, kLit = 56, kLeast = -0.1f, kKept = 0.82f;
     const float most = std::max(light.total_gain / -140 + 0.85f, std::min(light.total_gain / -600 + 0.7f, 0.4f));
     const float lit = std::clamp((scene.usual - kDark) / (kLit - kDark), 0.0f, 1.0f);
-    const float kept = kKept * most + lit * (kLeast - kKept * most);
+    const float kept = (1 - lit) * kKept * most + lit * kLeast;
     const float whole = std::max(std::min(asked_by_scene(scene, light.total_gain), most), kept);
     const float portrait = std::max(asked_around_face(scene), kept) + asked_by_face(light.face_lum);
     const float shown = whole + weigh_faces(light) * (portrait - whole);

@@ -248,7 +248,7 @@ TEST(CompleteLights, HousesThatSwayAreNoSky) {
 TEST(MovedLights, FindAWireThatSwings) {
     const auto lamp_behind = [](int wire, float gain) {
         cv::Mat frame(60, 60, CV_16UC1, cv::Scalar(std::min(2 * gain, 1.0f) * kWhite));
-        if (wire > 0) frame.colRange(wire, wire + 2).setTo(0.5f * gain * kWhite);
+        frame.colRange(wire, wire + 2).setTo(0.5f * gain * kWhite);
         return frame;
     };
     const cv::Mat bright = lamp_behind(21, 1);
