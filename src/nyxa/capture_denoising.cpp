@@ -26,14 +26,13 @@ void CaptureRun::lend(const _tag_RAWImage& noisy, const _tag_RAWImage& frame, Vi
 void CaptureRun::lend_darker() {
     if (set_.tuning.one_exposure != 0) return;
     _tag_RAWImage& noisy = set_.hdr_frames[set_.hdr_frames.size() - 2];
-    const bool at_once = set_.tuning.methods.demosaiced; // all exposures show everywhere
-    highlights_ = at_once ? cv::Mat(1, 1, CV_8UC1, cv::Scalar(255)) : find_highlights(reference(), noisy);
+    highlights_ = fuses_at_once() ? cv::Mat(1, 1, CV_8UC1, cv::Scalar(255)) : find_highlights(reference(), noisy);
     if (highlights_.empty() || engine_.ai_workmode != 1) return;
     const _tag_RAWImage frame = noisy;
     detach(noisy, output_samples());
     // A plain fusion shows it wherever something bright has moved, and any does so in very bright scenes.
     const bool bright = 2 * cv::countNonZero(highlights_) > static_cast<int>(highlights_.total());
-    const bool everywhere = at_once || bright || set_.tuning.methods.fusion == Method::kPlain;
+    const bool everywhere = fuses_at_once() || bright || param_.methods.fusion == Method::kPlain;
     lend(noisy, frame, everywhere ? View<const std::uint8_t>() : view_of<const std::uint8_t>(highlights_));
 }
 

@@ -117,7 +117,7 @@ int CaptureRun::run_stages() {
     passed(11);
     timed("sharpen", [&] { sharpen(); });
     if (ask_caller(14)) return end_with(merged(), Ending::kMerged, KEL_NYXE_ERR_CANCELLED);
-    at_risk_ = set_.tuning.methods.demosaiced ? "demosaic_g_hdr" : "linearfusion_vantoplus";
+    at_risk_ = fuses_at_once() ? "demosaic_g_hdr" : "linearfusion_vantoplus";
     const int result = timed("fuse", [&] { return fuse(); });
     at_risk_ = nullptr;
     if (engine_.ai_workmode == 2) timed("denoise", [&] { denoise_picture(); });

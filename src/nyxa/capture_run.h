@@ -66,6 +66,8 @@ private:
     int merge(std::function<void()> ready = {}); // calls it as soon as the merged frame is there
     void align();                                // may run beside the merge
     void move_darker();
+    // All exposures are fused demosaiced and show everywhere: the fusion then does the work of some stages before it.
+    bool fuses_at_once() const { return param_.methods.demosaiced && set_.tuning.one_exposure == 0; }
     bool has_faces() const { return param_.faceInfo.face_cnt > 0; }
     void find_people_and_prepare();
     void prepare_darker();

@@ -44,9 +44,10 @@ void log_camera(const DSKMG_Param& param) {
     logPrint(PRAX_qv::kInfo, "cameramode is =%d", param.cameramode);
 }
 
-GhostMasks deghost_hardmask(const std::vector<AlignedExposure>& exposures, const CaptureTuning& tuning, float gain) {
+GhostMasks deghost_hardmask(const std::vector<AlignedExposure>& exposures, const CaptureTuning& tuning, float gain,
+                            Method method) {
     logPrint(PRAX_qv::kDebug, "%s in", __func__);
-    GhostMasks masks = calc_ghost_area(exposures, tuning, gain, tuning.methods.ghosts);
+    GhostMasks masks = calc_ghost_area(exposures, tuning, gain, method);
     logPrint(PRAX_qv::kDebug, "%s out", __func__);
     return masks;
 }
@@ -143,10 +144,11 @@ void CaptureRun::align() {
     aligned_ = guarded([&] {
         const bool alone = set_.tuning.one_exposure != 0;
         const std::vector<_tag_RAWImage> frames = alone ? std::vector{reference()} : set_.hdr_frames;
-        std::vector<AlignedExposure> exposures =
-            get_warp_matrix(frames, set_.tuning, set_.tuning.methods.camera_motion);
+        std::vector<AlignedExposure> exposures = get_warp_matrix(frames, set_.tuning, param_.methods.camera_motion);
         if (cancelled_) return KEL_NYXE_OK;
-        GhostMasks masks = alone ? GhostMasks() : deghost_hardmask(exposures, set_.tuning, reference().totalGain);
+        GhostMasks masks = alone
+                               ? GhostMasks()
+                               : deghost_hardmask(exposures, set_.tuning, reference().totalGain, param_.methods.ghosts);
         bracket_ = {std::move(exposures), People(), std::move(masks)};
         return KEL_NYXE_OK;
     });
@@ -157,19 +159,18 @@ void CaptureRun::move_darker() {
     for (std::size_t i = 1; i + 1 < set_.mf_frames.size(); ++i) spares.push_back(as_mat(set_.mf_frames[i]));
     // The denoiser has had only the exposure next to the reference.
     const bool several = bracket_->exposures.size() > 2;
-    const bool at_once = set_.tuning.methods.demosaiced; // then the fusion does this and more
-    const bool softly = set_.tuning.methods.calming == Method::kPlain;
-    if (!at_once && (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)))
+    const bool softly = param_.methods.calming == Method::kPlain;
+    if (!fuses_at_once() && (engine_.ai_workmode == 0 || (engine_.ai_workmode == 1 && several)))
         softly ? calm_softly(set_.frames[0], set_.tuning) : calm_darkest(set_.frames[0], set_.tuning);
     calm_blue_lights(set_.frames, bracket_->exposures, set_.tuning);
-    moved_ = raw_warp(set_.frames, bracket_->exposures, spares, set_.tuning.methods.warp);
+    moved_ = raw_warp(set_.frames, bracket_->exposures, spares, param_.methods.warp);
     mend_bright_ghosts(moved_, bracket_->masks.bright_ghosts, reference().bayer, set_.tuning, spares[0]);
-    if (!at_once) prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
+    if (!fuses_at_once()) prepare_darkest(*bracket_, moved_, reference().depth, set_.tuning);
 }
 
 void CaptureRun::prepare_darker() {
-    const Methods& methods = set_.tuning.methods;
-    if (!methods.demosaiced) darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning, methods.fusion);
+    if (!fuses_at_once())
+        darker_ = pre_linear_fusion(*bracket_, moved_, reference(), set_.tuning, param_.methods.fusion);
 }
 
 // People may decide which exposure is shown where they stand, and they are found when the picture has lost its noise.
@@ -185,7 +186,7 @@ void CaptureRun::sharpen() {
     logPrint(PRAX_qv::kInfo, "%s %d\n", "sharpness:", sharpness);
     if (sharpness >= 1) {
         const _tag_RAWImage sharp = with_samples(merged(), as_mat(noisy_merged())); // whose noise nobody needs any more
-        raw_sharp(merged(), sharp, sharpness, set_.tuning.methods.sharpening);
+        raw_sharp(merged(), sharp, sharpness, param_.methods.sharpening);
         merged() = sharp;
     }
     passed(12);
@@ -193,14 +194,14 @@ void CaptureRun::sharpen() {
 
 FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
     cv::Mat picture = output_samples();
-    if (set_.tuning.methods.demosaiced)
+    if (fuses_at_once())
         return demosaic_g_hdr(*bracket_, moved_, set_.hdr_frames[0].totalGain, shown, set_.tuning, picture);
     if (set_.tuning.one_exposure != 0) {
-        brighten_alone(*bracket_, shown, set_.tuning, set_.tuning.methods.tone, picture);
+        brighten_alone(*bracket_, shown, set_.tuning, param_.methods.tone, picture);
         return FusionResult::kFused;
     }
     cv::Mat work = spare_mat();
-    return linearfusion_vantoplus(*bracket_, darker_, shown, set_.tuning, set_.tuning.methods, work, picture);
+    return linearfusion_vantoplus(*bracket_, darker_, shown, set_.tuning, param_.methods, work, picture);
 }
 
 int CaptureRun::fuse() {
@@ -214,8 +215,7 @@ int CaptureRun::fuse() {
         if (cancelled_) return KEL_NYXE_ERR_CANCELLED;
     }
     const _tag_RAWImage& shown = lost ? reference() : merged();
-    if (set_.tuning.one_exposure == 0 && set_.tuning.demosaic_mode != 0 && !set_.tuning.methods.demosaiced)
-        calm_merged(shown);
+    if (set_.tuning.one_exposure == 0 && set_.tuning.demosaic_mode != 0 && !fuses_at_once()) calm_merged(shown);
     const FusionResult result = fuse_into_output(shown);
     wrote_output_ = true;
     passed(15);

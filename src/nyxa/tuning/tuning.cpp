@@ -137,8 +137,6 @@ CaptureTuning config_ny_param(const DSKMG_Param& param, const std::vector<_tag_R
     CaptureTuning tuning;
     tuning.demosaic_mode = param.methods.demosaiced || (param.camerastate != 3 && param.camerastate != 6);
     tuning.one_exposure = tuning.demosaic_mode != 0 && param.scene_mode == kOneExposure;
-    tuning.methods = param.methods;
-    tuning.methods.demosaiced &= tuning.one_exposure == 0;
     tuning.merge_mode = merge_on_processor(param);
     tuning.purple = purple_amounts(mode, frames.back().totalGain, lux);
     apply_base(param, scene, frames, tuning);

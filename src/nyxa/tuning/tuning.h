@@ -17,7 +17,6 @@ struct CaptureTuning : effect_param {
     std::int32_t green_bl_offset = 0;
     std::int32_t red_blue_bl_offset = 0;
     std::int32_t ignore_digital_gain = 0;
-    Methods methods;
     MergeMode merge_mode = MergeMode::kVanto; // without a GPU
 };
 
