@@ -342,25 +342,31 @@ TEST(LinearFusion, OverexposedPeopleWhoMoveKeepTheirColour) {
 }
 
 // Somebody passes a bright window. Every exposure shows him elsewhere, and the picture only where the reference does.
+// That holds in a bright room, too, as long as the reference isn't mostly white.
 TEST(LinearFusion, WindowsShowNobodyWhoHasPassed) {
     constexpr int kWidth = 60, kHeight = 200, kStep = 100;
     const cv::Rect before(450, 100, kWidth, kHeight); // in the exposure below the reference
     const cv::Mat walker(kHeight, kWidth, CV_32FC4, cv::Scalar(0, 0, 0, 1));
-    const auto light_there = [&](std::vector<sim::Mover> movers) {
-        sim::Scene scene = sim::room_scene(1024, 768);
+    const auto light_there = [&](float lamps, float gain, std::vector<sim::Mover> movers) {
+        sim::Scene scene = sim::room_scene(1024, 768).dimmed(lamps);
+        sim::CaptureSettings settings = steady_bracket();
+        settings.sensor_gain = gain;
         scene.movers = std::move(movers);
         const cv::Rect around(before.tl() - cv::Point(10, 10), before.size() + cv::Size(20, 20));
         cv::Mat light;
-        Bracket(scene, steady_bracket()).fuse()(around).convertTo(light, CV_32F);
+        Bracket(scene, settings).fuse()(around).convertTo(light, CV_32F);
         cv::blur(light, light, {8, 8});
         return light;
     };
-    const cv::Mat empty = light_there({});
-    const cv::Mat passed =
-        light_there({{[&](float) { return walker; }, cv::Point(before.x - kStep, before.y), {kStep, 0}}});
-    double darkest = 0;
-    cv::minMaxLoc(passed / empty, &darkest);
-    EXPECT_GT(darkest, 0.8);
+    const std::pair<float, float> rooms[] = {{1, 16}, {8, 2}};
+    for (const auto& [lamps, gain] : rooms) {
+        const cv::Mat empty = light_there(lamps, gain, {});
+        const cv::Mat passed = light_there(
+            lamps, gain, {{[&](float) { return walker; }, cv::Point(before.x - kStep, before.y), {kStep, 0}}});
+        double darkest = 0;
+        cv::minMaxLoc(passed / empty, &darkest);
+        EXPECT_GT(darkest, 0.8) << lamps;
+    }
 }
 
 // The reference clips the coat, the face and the wall behind them alike. Whoever walks there looks as if he stood
