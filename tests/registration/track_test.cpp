@@ -60,12 +60,15 @@ TEST(CornerMotion, FindsNothingWhereNothingIs) {
     }
 }
 
-// At this noise half of the corners do.
+// About half of the corners do, at a noise for each kind of corner.
 TEST(Tracker, LeavesOutCornersThatLookDifferent) {
     const cv::Mat image = textured_image({512, 384});
-    const Tracks tracks = tracker(image, CornerUser::kVanto).track_frame(textured_image(image.size(), kIdentity, 80));
-    EXPECT_GT(tracks.followed, 60);
-    EXPECT_NEAR(static_cast<double>(tracks.pairs.size()) / tracks.followed, 0.55, 0.15);
+    const std::pair<CornerUser, double> noises[] = {{CornerUser::kVanto, 80}, {CornerUser::kLumfa, 200}};
+    for (const auto& [user, noise] : noises) {
+        const Tracks tracks = tracker(image, user).track_frame(textured_image(image.size(), kIdentity, noise));
+        EXPECT_GT(tracks.followed, 60);
+        EXPECT_NEAR(static_cast<double>(tracks.pairs.size()) / tracks.followed, 0.55, 0.15) << noise;
+    }
 }
 
 // Hills so wide that every level leads on, and grain to hold on to.
