@@ -71,6 +71,21 @@ TEST(Corners, TheStrongestStayWhenThereIsNoRoomForMore) {
         EXPECT_GT(corner.x, 200);
 }
 
+// Each cell has a bright dot and another one beside it. Corners count by the fourth power of their contrast.
+TEST(Corners, FaintOnesGiveWayToAClearOneInTheirCell) {
+    for (const int contrast : {175, 160}) {
+        cv::Mat image(300, 400, CV_8UC1, cv::Scalar(20));
+        for (int x = 28; x < 400; x += 75) {
+            image(cv::Rect(x, 102, 3, 3)) = cv::Scalar(220);
+            image(cv::Rect(x + 18, 120, 3, 3)) = cv::Scalar(20 + contrast);
+        }
+        int beside = 0;
+        for (const cv::Point2f& corner : lumfa_select_corners(image, 97))
+            for (int x = 28; x < 400; x += 75) beside += cv::norm(corner - cv::Point2f(x + 19.0f, 121)) < 2;
+        EXPECT_EQ(beside, contrast > 168 ? 5 : 0) << contrast;
+    }
+}
+
 TEST(Corners, AnImageSmallerThanItsBordersHasNone) {
     const cv::Mat low(15, 300, CV_8UC1, cv::Scalar(9));
     EXPECT_TRUE(calcHarrisMinEigenValue3x3(calcGradientXY(low), {5, 4, 5, 9, 1}).empty());

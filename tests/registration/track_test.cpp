@@ -60,6 +60,32 @@ TEST(CornerMotion, FindsNothingWhereNothingIs) {
     }
 }
 
+// About half of the corners do, at a noise for each kind of corner.
+TEST(Tracker, LeavesOutCornersThatLookDifferent) {
+    const cv::Mat image = textured_image({512, 384});
+    const std::pair<CornerUser, double> noises[] = {{CornerUser::kVanto, 80}, {CornerUser::kLumfa, 200}};
+    for (const auto& [user, noise] : noises) {
+        const Tracks tracks = tracker(image, user).track_frame(textured_image(image.size(), kIdentity, noise));
+        EXPECT_GT(tracks.followed, 60);
+        EXPECT_NEAR(static_cast<double>(tracks.pairs.size()) / tracks.followed, 0.55, 0.15) << noise;
+    }
+}
+
+// Hills so wide that every level leads on, and grain to hold on to.
+TEST(Tracker, BelievesNoLeapOfTenPixelsOnOneLevel) {
+    constexpr int kHill = 128;
+    const auto slope = [](int at) { return std::abs(at % kHill - kHill / 2); };
+    cv::Mat scene(384, 640, CV_8UC1);
+    cv::randu(scene, 0, 60);
+    for (int y = 0; y < scene.rows; ++y)
+        for (int x = 0; x < scene.cols; ++x)
+            scene.at<std::uint8_t>(y, x) += static_cast<std::uint8_t>(1.5 * (slope(x) + slope(y)));
+    const auto seen_from = [&](int x) { return scene.colRange(x, x + 512).clone(); };
+    const CornerTracker corners = tracker(seen_from(64), CornerUser::kVanto);
+    EXPECT_GT(corners.track_frame(seen_from(64 - 35)).followed, 40); // 9 pixels of the coarsest level
+    EXPECT_LT(corners.track_frame(seen_from(64 - 42)).followed, 5);
+}
+
 // More frames than any capture has.
 TEST(CornerMotion, TakesAnyNumberOfFrames) {
     const cv::Size size(256, 192);

@@ -7,6 +7,7 @@
 #include <opencv2/core.hpp>
 
 #include "base/mat.h"
+#include "registration/texture.h"
 #include "vanto/plain/burst_denoise.h"
 #include "vanto/plain/corner_alignment.h"
 
@@ -222,6 +223,17 @@ TEST(PlainAlignment, MatchesBrightness) {
     for (int v = 60; v < 150; ++v) EXPECT_NEAR(brighter[static_cast<std::size_t>(v)], 2 * (v - 50) + 50, 1) << v;
     EXPECT_EQ(brighter[39], 28); // the second tenth leads on into the dark
     EXPECT_EQ(brighter[0], 0);
+}
+
+TEST(PlainAlignment, FollowsCornersIntoADarkerFrame) {
+    const cv::Size size(1024, 768);
+    const Homography shake = hand_shake(size, 0, 16, -8);
+    cv::Mat reference, darker;
+    textured_image(size).convertTo(reference, CV_16U, 40);
+    textured_image(size, shake).convertTo(darker, CV_16U, 10);
+    const Burst burst = {{view_of<const std::uint16_t>(reference), view_of<const std::uint16_t>(darker)}, 0, {}, {}};
+    const Homography found = CornerAlignment(burst, {}).align(0, 2)[1].camera;
+    EXPECT_LT(corner_error(found, hand_shake(size / 2, 0, 8, -4), size / 2), 0.5);
 }
 
 } // namespace nyxe::vanto::plain

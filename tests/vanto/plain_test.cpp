@@ -1,5 +1,6 @@
 // The plain merge of whole bursts.
 #include <gtest/gtest.h>
+#include <opencv2/imgproc.hpp>
 
 #include "ostrel/ostrel_test.h"
 #include "simulator/lights.h"
@@ -82,6 +83,16 @@ TEST(PlainVanto, OnlyNoisyFramesMayDifferFreely) {
     }
 }
 
+// What few frames support takes its calm from around it.
+TEST(PlainVanto, StricterSupportLeavesLessNoise) {
+    sim::SimulatedCapture capture = hold_burst(sim::street_scene(640, 528), kBright, 1, 4);
+    BurstRunParams params;
+    params.gainLevel = 1;
+    const double gain = score_of(run_plain(capture, params), capture).gain;
+    params.distanceScale = 1.5f;
+    EXPECT_GT(score_of(run_plain(capture, params), capture).gain, gain + 0.5);
+}
+
 TEST(PlainVanto, FramesMayComeOneByOne) {
     sim::SimulatedCapture capture = hold_burst(sim::street_scene(640, 528), kDark, 1, 4);
     BurstRunParams params;
@@ -94,6 +105,17 @@ TEST(PlainVanto, FramesMayComeOneByOne) {
     for (std::size_t i = 0; i < late.samples.size(); ++i) apart += std::abs(late.samples[i] - usual.samples[i]);
     EXPECT_LT(apart / static_cast<double>(late.samples.size()), 1);
     EXPECT_GT(score_of(late, capture).gain, 5);
+
+    for (int i = 1; i < 4; ++i) {
+        const OvlxImage frame = capture.descriptor(i);
+        cv::Mat samples(capture.height, capture.width, CV_16UC1, frame.planes[0],
+                        static_cast<std::size_t>(frame.pitches[0]));
+        const cv::Matx<float, 1, 9> same_colour(0.2f, 0, 0.2f, 0, 0.2f, 0, 0.2f, 0, 0.2f);
+        cv::sepFilter2D(samples, samples, -1, same_colour, same_colour);
+    }
+    params.DiffTor = 20;
+    const auto detail = [&](VantoWorkMode mode) { return score_of(run_plain(capture, params, mode), capture).detail; };
+    EXPECT_GT(detail(VantoWorkMode::kOneByOne), detail(VantoWorkMode::kAllFramesReady) + 0.055);
 }
 
 TEST(Vanto, TheLastFrameMayOnlyLightAFinishedPicture) {

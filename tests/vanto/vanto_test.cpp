@@ -104,17 +104,26 @@ TEST(Vanto, TellsHowMuchTheFramesCounted) {
     OvlxImage output = frames[0];
     output.planes[0] = reinterpret_cast<std::uint8_t*>(samples.data());
     output.pitches[0] = 2 * kWidth;
-    VANTOHandle* handle = nullptr;
-    ASSERT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle), KEL_NYXE_OK);
-    KVANTO_SetRawInfo(*handle, raw_info(capture));
-    ASSERT_EQ(KVANTO_ProcessFrames_MT(*handle, frames, 0), KEL_NYXE_OK);
-    EXPECT_EQ(KVANTO_RunVantoplusImage(*handle, {}, output, {weights.data(), kWidth / 4, kHeight / 4}), KEL_NYXE_OK);
-    KVANTO_VANTOPLUS_Uninit(handle);
-    const cv::Mat map(kHeight / 4, kWidth / 4, CV_16UC1, weights.data());
-    const double all = cv::mean(map(cv::Rect(110, 130, 30, 30)))[0], two = cv::mean(map(cv::Rect(110, 85, 30, 30)))[0];
-    EXPECT_GT(all, 255);
-    EXPECT_NEAR(two / all, 2 / 3.0, 0.08);
-    EXPECT_LT(*std::max_element(weights.begin(), weights.end()), 1000) << "all are written";
+    const struct {
+        Method method;
+        double all, share;
+    } cases[] = {{Method::kBest, 255, 0.67}, {Method::kPlain, 170, 0.77}};
+    for (const auto& c : cases) {
+        VANTOHandle* handle = nullptr;
+        ASSERT_EQ(KVANTO_VANTOPLUS_Init(nullptr, handle, c.method), KEL_NYXE_OK);
+        KVANTO_SetRawInfo(*handle, raw_info(capture));
+        ASSERT_EQ(KVANTO_ProcessFrames_MT(*handle, frames, 0), KEL_NYXE_OK);
+        std::ranges::fill(weights, 9999);
+        const View<std::uint16_t> written(weights.data(), kWidth / 4, kHeight / 4);
+        EXPECT_EQ(KVANTO_RunVantoplusImage(*handle, {}, output, written), KEL_NYXE_OK);
+        KVANTO_VANTOPLUS_Uninit(handle);
+        const cv::Mat map(kHeight / 4, kWidth / 4, CV_16UC1, weights.data());
+        const double all = cv::mean(map(cv::Rect(110, 130, 30, 30)))[0];
+        const double two = cv::mean(map(cv::Rect(110, 85, 30, 30)))[0];
+        EXPECT_GT(all, c.all);
+        EXPECT_NEAR(two / all, c.share, 0.08);
+        EXPECT_LT(*std::max_element(weights.begin(), weights.end()), 1000) << "all are written";
+    }
 }
 
 TEST(Vanto, ChoosesTheSharpestFrame) {

@@ -72,18 +72,21 @@ void settle_ghosts(const std::vector<AlignedExposure>& exposures, const GhostMas
     if (!portrait.empty()) give_all_to(weights, reference, portrait >= kSolidPortrait);
 }
 
-// Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter.
-void refine_reference(const cv::Mat& gray, const cv::Mat& reference_greens, cv::Mat& weight) {
+// Lets the reference's weight follow the edges of the picture and lowers it in highlights, by up to a quarter. It
+// doesn't rise where the reference has `no_part`, or a lamp that comes from another exposure leaves a ring.
+void refine_reference(const cv::Mat& gray, const cv::Mat& reference_greens, const cv::Mat& no_part, cv::Mat& weight) {
     const GuidedModel filter = fit_guided_model(gray, weight, 8, 1.0f, cv::BORDER_REPLICATE);
     parallel_rows(weight.rows, weight.cols, [&](int y) {
         const auto* a = filter.a.ptr<float>(y);
         const auto* b = filter.b.ptr<float>(y);
         const auto* greens = reference_greens.ptr<std::uint16_t>(y);
+        const auto* none = no_part.ptr<std::uint8_t>(y);
         auto* w = weight.ptr<std::uint8_t>(y);
         for (int x = 0; x < weight.cols; ++x) {
             const int highlight = std::max(greens[x] - 2048, 0) / 64;
             const float smooth = static_cast<float>(greens[x] >> 4) * a[x] + b[x] + 0.5f;
-            w[x] = static_cast<std::uint8_t>(std::clamp(smooth - static_cast<float>(highlight), 0.0f, 128.0f));
+            const float most = none[x] != 0 ? w[x] : 128;
+            w[x] = static_cast<std::uint8_t>(std::clamp(smooth - static_cast<float>(highlight), 0.0f, most));
         }
     });
 }
@@ -99,11 +102,12 @@ std::vector<cv::Mat> calc_hl_ghost_area(const std::vector<AlignedExposure>& expo
         if (weights.size() > 1) soften_rim(exposure.brightest, weights.back());
     }
     settle_ghosts(exposures, masks, portrait, weights);
+    const cv::Mat no_part = (weights.back() == 0) & (masks.ghosts != 0);
     for (std::size_t i = 1; i < weights.size(); ++i) {
         weights[i].convertTo(weights[i], CV_8U, 0.5, 0.01); // 255 becomes 128
         cv::boxFilter(weights[i], weights[i], CV_8U, {9, 9});
     }
-    refine_reference(exposures.back().gray, reference_greens, weights.back());
+    refine_reference(exposures.back().gray, reference_greens, no_part, weights.back());
     return weights;
 }
 

@@ -292,23 +292,37 @@ TEST(LinearFusion, MovingLampsShowOnceAndWhite) {
     EXPECT_NEAR(b / g, 0.9, 0.15); // a little warm, as it is
 }
 
-// Whether one exposure clips it or two.
+// Whether one exposure clips it or two, and whether it comes from the reference or from the exposure below. Nothing
+// tells where the others have seen it.
 TEST(LinearFusion, PlainMethodsShowLampsThatMoveOnceAndWhite) {
-    for (const float light : {1.0f, 8.0f}) {
-        sim::Scene scene = sim::street_scene(1024, 768).dimmed(light);
-        scene.movers = {sim::moving_lamp(scene)};
+    const auto picture = [](const sim::Scene& scene) {
         Bracket bracket(scene, steady_bracket());
         bracket.methods = plain_methods(3);
-        const cv::Mat picture = bracket.fuse();
-        ASSERT_EQ(bracket.result, FusionResult::kFused);
+        const cv::Mat fused = bracket.fuse();
+        EXPECT_EQ(bracket.result, FusionResult::kFused);
         cv::Mat gray;
-        cv::resize(picture(cv::Rect(200, 476, 240, 112)), gray, {}, 0.5, 0.5, cv::INTER_AREA);
+        cv::resize(fused, gray, {}, 0.5, 0.5, cv::INTER_AREA);
+        return gray;
+    };
+    const struct {
+        int width;
+        float light;
+        double white;
+    } cases[] = {{1024, 1, 0.8}, {1024, 8, 0.8}, {1536, 1, 0.5}};
+    for (const auto& c : cases) {
+        sim::Scene scene = sim::street_scene(c.width, c.width * 3 / 4).dimmed(c.light);
+        const cv::Mat empty = picture(scene);
+        scene.movers = {sim::moving_lamp(scene)};
+        const cv::Mat shown = picture(scene);
+        const cv::Rect strip(c.width / 10, c.width * 7 / 30, c.width / 8, c.width / 18);
         std::vector<std::vector<cv::Point>> outlines;
-        cv::findContours(gray > 0.8 * 16383, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
+        cv::findContours(shown(strip) > c.white * 16383, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
         EXPECT_EQ(std::count_if(outlines.begin(), outlines.end(),
                                 [](const auto& outline) { return cv::contourArea(outline) > 100; }),
                   1)
-            << light;
+            << c.width << ", " << c.light;
+        const cv::Rect changed = cv::boundingRect(cv::abs(shown - empty) > 0.1 * 16383);
+        EXPECT_LT(std::max(changed.width, changed.height), 30) << c.width << ", " << c.light;
     }
 }
 
@@ -328,25 +342,31 @@ TEST(LinearFusion, OverexposedPeopleWhoMoveKeepTheirColour) {
 }
 
 // Somebody passes a bright window. Every exposure shows him elsewhere, and the picture only where the reference does.
+// That holds in a bright room, too, as long as the reference isn't mostly white.
 TEST(LinearFusion, WindowsShowNobodyWhoHasPassed) {
     constexpr int kWidth = 60, kHeight = 200, kStep = 100;
     const cv::Rect before(450, 100, kWidth, kHeight); // in the exposure below the reference
     const cv::Mat walker(kHeight, kWidth, CV_32FC4, cv::Scalar(0, 0, 0, 1));
-    const auto light_there = [&](std::vector<sim::Mover> movers) {
-        sim::Scene scene = sim::room_scene(1024, 768);
+    const auto light_there = [&](float lamps, float gain, std::vector<sim::Mover> movers) {
+        sim::Scene scene = sim::room_scene(1024, 768).dimmed(lamps);
+        sim::CaptureSettings settings = steady_bracket();
+        settings.sensor_gain = gain;
         scene.movers = std::move(movers);
         const cv::Rect around(before.tl() - cv::Point(10, 10), before.size() + cv::Size(20, 20));
         cv::Mat light;
-        Bracket(scene, steady_bracket()).fuse()(around).convertTo(light, CV_32F);
+        Bracket(scene, settings).fuse()(around).convertTo(light, CV_32F);
         cv::blur(light, light, {8, 8});
         return light;
     };
-    const cv::Mat empty = light_there({});
-    const cv::Mat passed =
-        light_there({{[&](float) { return walker; }, cv::Point(before.x - kStep, before.y), {kStep, 0}}});
-    double darkest = 0;
-    cv::minMaxLoc(passed / empty, &darkest);
-    EXPECT_GT(darkest, 0.8);
+    const std::pair<float, float> rooms[] = {{1, 16}, {8, 2}};
+    for (const auto& [lamps, gain] : rooms) {
+        const cv::Mat empty = light_there(lamps, gain, {});
+        const cv::Mat passed = light_there(
+            lamps, gain, {{[&](float) { return walker; }, cv::Point(before.x - kStep, before.y), {kStep, 0}}});
+        double darkest = 0;
+        cv::minMaxLoc(passed / empty, &darkest);
+        EXPECT_GT(darkest, 0.8) << lamps;
+    }
 }
 
 // The reference clips the coat, the face and the wall behind them alike. Whoever walks there looks as if he stood

@@ -18,15 +18,17 @@ cv::Mat wall_with_lamp(int wall) {
 double gain_at(const cv::Mat& scale, int x, int y) { return scale.at<float>(y, x); }
 
 // Shadows are lifted by about the range and by no more than half a stop beyond it, nor by more than 148. However little
-// light the scene has, nothing gets darker.
+// light the scene has, nothing gets darker. A light wall shows what the exposures in between are for.
 TEST(ScaleMap, GainsFollowTheRangeUpToTheirLimit) {
     struct Case {
         float range;
         double least, most;
+        double wall = 0.18; // as bright as it should become
     };
-    for (const Case& expected : {Case{-3, 1, 1}, {0, 1, 1.42}, {2, 2.8, 5.66}, {4, 11, 22.63}, {10, 100, 148}}) {
+    for (const Case& expected :
+         {Case{-3, 1, 1}, {0, 1, 1.42}, {2, 2.8, 5.66}, {4, 11, 22.63}, {10, 100, 148}, {4, 4.5, 5, 0.72}}) {
         const cv::Mat frame =
-            wall_with_lamp(static_cast<int>(kWhite * 0.18 / std::exp2(std::max(expected.range, 0.0f))));
+            wall_with_lamp(static_cast<int>(kWhite * expected.wall / std::exp2(std::max(expected.range, 0.0f))));
         const cv::Mat scale = find_scale_map(frame, 0, {}, {.range = expected.range});
         EXPECT_EQ(scale.size(), frame.size() / 2);
         EXPECT_GE(gain_at(scale, 10, 10), expected.least) << expected.range;

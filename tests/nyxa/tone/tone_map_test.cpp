@@ -7,7 +7,9 @@
 
 #include "base/bayer.h"
 #include "base/tone_tables.h"
+#include "nyxa/tone/even_tone.h"
 #include "nyxa/tone/single_bayer_hdr.h"
+#include "nyxa/tone/toned_picture.h"
 
 namespace nyxe {
 
@@ -180,6 +182,19 @@ TEST(ToneMap, KeepsDiagonalEdgesGray) {
                 }
             EXPECT_LT(worst, 1.6f) << direction << ", " << place;
         }
+}
+
+// They hold the rest back: one as much as another of an eighth of its light that is 13 times as large.
+TEST(EvenTone, LightsCountMoreThanTheirArea) {
+    const auto offset_beside = [](cv::Size lamp, float light) {
+        cv::Mat luminance(128, 160, CV_32FC1, cv::Scalar(0.01));
+        luminance.col(0) = cv::Scalar(0.06);
+        luminance(cv::Rect({40, 40}, lamp)) = cv::Scalar(light);
+        return even_tone_offsets(luminance, exposure_gains(5)).at<std::int16_t>(100, 0);
+    };
+    const int small = offset_beside({8, 8}, 1);
+    EXPECT_LT(small, offset_beside({}, 1) - 100);
+    EXPECT_NEAR(small, offset_beside({41, 21}, 0.125f), 20);
 }
 
 // It takes mid-tones for half as bright as they are.
