@@ -1,5 +1,5 @@
-// The plain merge: sums of demosaiced frames. Each frame adds WHOLE a pixel, which its weight shares out between what the
-// flow finds in it and the reference.
+// The plain merge: sums of demosaiced frames. Each frame adds WHOLE a pixel, which its weight shares out between what
+// the flow finds in it and the reference.
 
 #include "launch.h"
 #include "number.clh"
