@@ -36,8 +36,10 @@ std::vector<Way> ways() {
     add("sharpening", &Methods::sharpening);
     add("fusion", &Methods::fusion);
     add("tone", &Methods::tone);
-    for (const auto& [name, merge] :
-         {std::pair{"MF", MergeMode::kMf}, {"VANTO", MergeMode::kVanto}, {"LUMFA", MergeMode::kLumfa}}) {
+    for (const auto& [name, merge] : {std::pair{"MF", MergeMode::kMf},
+                                      {"VANTO", MergeMode::kVanto},
+                                      {"LUMFA", MergeMode::kLumfa},
+                                      {"GPU", MergeMode::kPlexo}}) {
         ways.push_back({name, {}});
         ways.back().options.merge = merge;
         ways.push_back(ways.back());

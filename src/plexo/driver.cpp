@@ -21,8 +21,12 @@ private:
 
 OclMfState::OclMfState(OclEnv& env, const plexo_tuning& param, std::vector<HostFrame> frames)
     : env_(env), param_(param), frames_(std::move(frames)), second_(in_place(1)), spare_(second_),
-      luminance_(env, param_), search_(env, param_), weight_(env, param_, spare_), mean_(env, param_, spare_) {
+      luminance_(env, param_), search_(env, param_), weight_(env, param_, spare_) {
     const int H = param.rows, W = param.cols;
+    if (param.plain)
+        plain_.emplace(env, H, W);
+    else
+        mean_.emplace(env, param_, spare_);
     if (param.demosaic != 0) ahd_.emplace(env, weight_.idle());
     gray_ = OclMem::OclMemCreate(env, H / 2, W / 2, Elem::kU8);
     for (OclMem* lum : {&reference_.lum, &frame_.lum, &lumNext_})
@@ -70,8 +74,19 @@ void OclMfState::start() {
     reference_.samples = input_;
     copied_ = {}; // which is the reference's now
     demosaic(reference_.samples);
-    OclPickCells(env_, frame_.yuv, reference_.cells);
+    if (plain_)
+        plain_->Fusion_1_kernel_ocl(frame_.yuv);
+    else
+        OclPickCells(env_, frame_.yuv, reference_.cells);
     if (!small_gray_.empty()) camera_.emplace(small_gray_); // while the GPU is busy
+}
+
+void OclMfState::add_frame() {
+    const OclMem weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_);
+    if (plain_)
+        plain_->Fusion_25_kernel_ocl(frame_.yuv, flow_, weight);
+    else
+        mean_->Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise());
 }
 
 void OclMfState::merge_frame(bool more) {
@@ -92,10 +107,7 @@ void OclMfState::merge_frame(bool more) {
         env_.wait_for_other_queue();
         search_.OclSearchMotion();
     }
-    if (has_frame_) {
-        const OclMem weight = weight_.warp_diff_kernel_ocl(frame_, reference_, flow_);
-        mean_.Fusion_25_kernel_ocl(frame_, reference_, flow_, weight, weight_.expected_noise());
-    }
+    if (has_frame_) add_frame();
     if (!more) return;
 
     has_frame_ = true;
@@ -104,11 +116,19 @@ void OclMfState::merge_frame(bool more) {
 }
 
 OclMem OclMfState::finish() {
-    mean_.complete(reference_.samples, frame_.yuv);
-    demosaic(mean_.samples());
     const OclMem picture = frame_.yuv.viewed_as(env_, param_.rows, 3 * param_.cols, Elem::kU16);
+    if (plain_) {
+        plain_->OclNormalize(picture, param_.whiteLevel, param_.mergedBlack);
+        return picture;
+    }
+    mean_->complete(reference_.samples, frame_.yuv);
+    demosaic(mean_->samples());
     OclNormalize(env_, frame_.yuv, picture, param_.whiteLevel, param_.mergedBlack);
     return picture;
+}
+
+std::vector<OclMem> OclMfState::largest() const {
+    return {frame_.yuv, flow_, plain_ ? plain_->sums() : mean_->samples(), weight_.idle()};
 }
 
 } // namespace nyxe::plexo

@@ -10,6 +10,7 @@
 #include "plexo/flow.h"
 #include "plexo/fusion.h"
 #include "plexo/luminance.h"
+#include "plexo/plain_mean.h"
 #include "plexo/weight.h"
 #include "registration/registration.h"
 
@@ -41,7 +42,7 @@ public:
     OclMem finish();
 
     // Most memory of the GPU's own. To give it back takes a while.
-    std::vector<OclMem> largest() const { return {frame_.yuv, flow_, mean_.samples(), weight_.idle()}; }
+    std::vector<OclMem> largest() const;
 
     const OclMem& gray() const { return gray_; } // H/2 x W/2 u8: of the frame that was taken in last
     const OclMem& flow() const { return flow_; } // of the frame that was merged last
@@ -50,6 +51,7 @@ private:
     OclMem in_place(std::size_t frame);
     void take_next(const OclMem& lum);
     void demosaic(const OclMem& samples) const; // to frame_
+    void add_frame();
 
     OclEnv& env_;
     const plexo_tuning param_;
@@ -70,7 +72,8 @@ private:
     Luminance luminance_;
     MotionSearch search_;
     FrameWeight weight_;
-    FrameMean mean_;
+    std::optional<FrameMean> mean_;
+    std::optional<PlainMean> plain_; // in its place
     std::optional<AhdImages> ahd_;
 
     bool has_frame_ = false; // beside the reference

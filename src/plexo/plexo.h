@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "base/methods.h"
 #include "base/view.h"
 #include "nyxe/nyxe.h"
 
@@ -18,6 +19,7 @@ struct plexo_param {
     plexo_context* context = nullptr; // from plexo_initialize to plexo_uninitialize
 
     std::uint8_t flags = 0;
+    Method method = Method::kBest;
     std::uint32_t blackLevel[4] = {}; // by position in the Bayer cell
     float wbGain[3] = {1, 1, 1};      // blue, green, red
     float sensorGain = 1;             // plexo_process multiplies it by 5

@@ -89,6 +89,7 @@ bool plexo_set_tuning(plexo_tuning& tuning, const plexo_param& param) {
     tuning.halfRows = frame.height / 2;
     tuning.halfCols = frame.width / 2;
     tuning.pattern = pattern_word(bayer);
+    tuning.plain = param.method == Method::kPlain;
     tuning.ispGain = param.ispGain;
     tuning.gainDivisor = std::max(param.gainDivisor, 1.0f);
     tuning.whiteLevel = (1 << depth) - 1;

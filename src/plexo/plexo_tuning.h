@@ -47,7 +47,8 @@ struct plexo_tuning {
     int lscCols = 0;
     int lscRows = 0;
 
-    int demosaic = 0; // 0 PPG, 1 AHD
+    int demosaic = 0;   // 0 PPG, 1 AHD
+    bool plain = false; // the merge
 
     // The motion search covers the levels finestLevel..levels; there is none when levels < finestLevel.
     static constexpr int finestLevel = 1;

@@ -99,7 +99,25 @@ void FrameWeight::compare(const Frame& frame, const Reference& reference, const 
                 reference.cells, flow, noiseRef_, diff_, shapes);
 }
 
+// Whatever the sensor's noise model can't explain has moved.
+OclMem FrameWeight::weigh_plainly(const Frame& frame, const Reference& reference, const OclMem& flow) {
+    if (noise_scale_ == 0) {
+        noise_scale_ = 1;
+        sum_reference(reference.lum);
+        expect_noise(noise_scale_);
+    }
+    const gpu::Shape shape = shape_of(frame.lum);
+    env_.launch("Knl_warp_diff_plain", "warp_diff_kernel_ocl", {shape.cols, shape.rows}, {32, 16}, frame.lum,
+                reference.lum, shape, flow, shape_of(flow, 2), diff_);
+    env_.launch("Knl_Box_7x7_step1_plain", "Knl_Box_7x7_step1_ocl", {shape.cols, shape.rows}, {32, 1}, diff_, boxSum_,
+                shape);
+    env_.launch("Knl_Box_7x7_step2_plain", "Knl_Box_7x7_step2_ocl", {eighths(shape.cols), shape.rows}, {128, 4},
+                boxSum_, noiseRef_, frame.lum, shape);
+    return frame.lum; // which is gone from here on
+}
+
 OclMem FrameWeight::warp_diff_kernel_ocl(const Frame& frame, const Reference& reference, const OclMem& flow) {
+    if (param_.plain) return weigh_plainly(frame, reference, flow);
     if (noise_scale_ == 0) {
         constexpr float kDivision = 0.27f; // at 8 the merge takes 1 dB less noise away
         sum_reference(reference.lum);

@@ -24,6 +24,7 @@ private:
     gpu::NoiseModel noise_model(float scale) const { return {param_.noiseA * scale, param_.noiseB * scale}; }
     void sum_reference(const OclMem& lum) const; // in boxSum_
     void expect_noise(float scale) const;        // from these sums
+    OclMem weigh_plainly(const Frame& frame, const Reference& reference, const OclMem& flow);
     void compare(const Frame& frame, const Reference& reference, const OclMem& flow) const;
     float measured_noise(const OclMem& reference) const;
 

@@ -139,7 +139,7 @@ TEST(PlainMerge, LosesNoiseAndLeavesNoGhosts) {
         sim::CaptureSettings settings = sim::burst(6);
         settings.sensor_gain = gain;
         const sim::SimulatedCapture capture = sim::simulate(scene, settings);
-        for (const MergeMode mode : {MergeMode::kMf, MergeMode::kLumfa}) {
+        for (const MergeMode mode : {MergeMode::kMf, MergeMode::kLumfa, MergeMode::kPlexo}) {
             SCOPED_TRACE(testing::Message() << name_of(mode) << ", gain " << gain);
             const EveryMerge::Merged merged = merge(mode, capture);
             ASSERT_EQ(merged.result, KEL_NYXE_OK);

@@ -46,21 +46,24 @@ protected:
         return result;
     }
 
+    void fail_everywhere(unsigned memory);
+
     plexo_param plexo;
     std::vector<std::uint16_t> output;
     int asked = 0;
 };
 
-TEST_F(GpuFailure, IsReportedWhereverItHappens) {
+// `memory`: the most that a merge may take, in bytes a pixel.
+void GpuFailure::fail_everywhere(unsigned memory) {
     opencl_probe::fail_call(0);
     ASSERT_EQ(run(), 0);
     const std::vector<std::uint16_t> good = output;
     const int calls = opencl_probe::calls();
     ASSERT_GT(calls, 100);
-    // 400 MiB for 12 megapixels, and no more for the next capture: the last one's memory has gone back.
+    // No more for the next capture: the last one's memory has gone back.
     opencl_probe::fail_call(0);
     ASSERT_EQ(run(), 0);
-    EXPECT_LT(opencl_probe::peak_memory() / (kWidth * kHeight), 33u);
+    EXPECT_LT(opencl_probe::peak_memory() / (kWidth * kHeight), memory);
 
     // Shared memory takes its own road, so both are tried. A failure may be harmless, such as that of a release: then
     // the picture is there.
@@ -77,6 +80,12 @@ TEST_F(GpuFailure, IsReportedWhereverItHappens) {
         ASSERT_EQ(output, good) << "after call " << call;
     }
     EXPECT_GT(reported, 20);
+}
+
+TEST_F(GpuFailure, IsReportedWhereverItHappens) {
+    fail_everywhere(33); // 400 MiB for 12 megapixels
+    plexo.method = Method::kPlain;
+    fail_everywhere(52);
 }
 
 TEST_F(GpuFailure, ARefusedLocalSizeIsLeftToTheDriver) {

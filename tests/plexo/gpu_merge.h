@@ -25,10 +25,12 @@ struct Merged {
 };
 
 // The frames of `capture` are rewritten.
-inline Merged merge(Engine& engine, tools::Capture& capture, float digital_gain = 1, float gain_div = 0) {
+inline Merged merge(Engine& engine, tools::Capture& capture, float digital_gain = 1, float gain_div = 0,
+                    Method method = Method::kBest) {
     Merged merged;
     std::vector<_tag_RAWImage> frames = capture.records();
     DSKMG_Param param;
+    param.methods.merge = method;
     param.lensShading = capture.lens_shading();
     param.out_rect = {0, 0, capture.width, capture.height};
     effect_param tuning;

@@ -87,6 +87,12 @@ const std::map<std::string, std::string> kArguments = {
     {"Knl_compare_lost", "short* Shape short* Shape short* Shape float*"},
     {"Knl_add_lost", "short* float* Shape short* Shape"},
     {"Knl_Normalize", "short* Shape ushort* Shape int 2"},
+    {"Knl_warp_diff_plain", "short* 2 Shape float* Shape int*"},
+    {"Knl_Box_7x7_step1_plain", "int* 2 Shape"},
+    {"Knl_Box_7x7_step2_plain", "int* float* short* Shape"},
+    {"Knl_Fusion_1_plain", "short* int* Shape"},
+    {"Knl_Fusion_25_plain", "short* 2 int* Shape float* Shape short* Shape"},
+    {"Knl_Normalize_plain", "int* ushort* Shape int 3"},
 };
 
 // The loader has opened the library for everybody.

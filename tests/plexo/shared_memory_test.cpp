@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include <sys/mman.h>
@@ -65,9 +66,10 @@ std::vector<std::uint16_t> merge(plexo_param& plexo, int width, int height, std:
 }
 
 TEST(SharedMemory, IsUsedInPlaceAndNothingBesideIt) {
-    for (const int demosaic : {0, 1}) {
+    for (const auto& [demosaic, method] : {std::pair{0, Method::kBest}, {1, Method::kBest}, {0, Method::kPlain}}) {
         plexo_param plexo;
         ASSERT_EQ(plexo_initialize(&plexo, demosaic), 0);
+        plexo.method = method;
         for (const int width : {768, 770, 774, 782}) {
             const int height = 530;
             opencl_probe::guard_buffers(true);

@@ -26,6 +26,8 @@ typedef struct {
 
 #define AREA 4 // cells across: the frames' light and colours are compared in such squares, too
 
+#define WHOLE 1024 // what the plain merge adds to its sums for each frame
+
 #define PPG_EDGE 3 // pixels at the edge, in which green is the cell's own
 
 // Pixels that the interpolation along rows and columns leaves out at each edge.

@@ -2,6 +2,7 @@
 // noise alone would make. All images have the shape of the luminance.
 #include "launch.h"
 #include "samples.clh"
+#include "window.clh"
 
 // The sum of seven pixels of a row around each of four columns from `x` on, the outermost pixels repeated.
 int4 row_sum(global const short* row, int x, int width) {
@@ -13,13 +14,6 @@ int4 row_sum(global const short* row, int x, int width) {
     for (int k = x - 3; k <= x + 3; ++k)
         sum += (int4)(row[clamp(k, 0, width - 1)], row[clamp(k + 1, 0, width - 1)], row[clamp(k + 2, 0, width - 1)],
                       row[clamp(k + 3, 0, width - 1)]);
-    return sum;
-}
-
-// Completes the sum over 7 x 7 pixels from row sums, for eight columns.
-int8 window_sum(global const int* sums, Shape shape, int x, int y) {
-    int8 sum = 0;
-    for (int k = y - 3; k <= y + 3; ++k) sum += vload8(0, sums + clamp(k, 0, shape.rows - 1) * shape.pitch + x);
     return sum;
 }
 

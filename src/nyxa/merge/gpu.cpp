@@ -54,6 +54,7 @@ struct Caller {
 
 void describe_scene(const MergeJob& job, plexo_param& plexo) {
     const _tag_RAWImage& reference = job.frames[0];
+    plexo.method = job.param.methods.merge;
     std::ranges::copy(reference.black_level, plexo.blackLevel);
     for (int colour = 0; colour < 3; ++colour) plexo.wbGain[colour] = reference.awb_gain[2 - colour];
     plexo.sensorGain = reference.sensorGain;
