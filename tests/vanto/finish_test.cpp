@@ -261,6 +261,10 @@ TEST(Downscale, ChromaBetweenItsSamples) {
     const std::vector<cv::Mat> unpacked = reduced(1);
     EXPECT_EQ(row(unpacked[1], 0), (std::vector{0, 10, 20, 30, 40, 50, 60, 60}));
     EXPECT_EQ(row(unpacked[2], 0), (std::vector{100, 100, 110, 120, 130, 140, 150, 160}));
+    for (int x = 0; x < kSide; ++x) packed.col(2 * x) = x % 3 == 1 ? 90 : 0;
+    const std::vector<cv::Mat> third = reduced(3); // all three columns count
+    EXPECT_EQ(row(third[0], 0), (std::vector{30, 30, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(row(third[1], 0), (std::vector{6, 33, 0, 0, 0, 0, 0, 0}));
 }
 
 // What another frame shows at the edges of the area lies within that frame, and no more is left out than must be.
