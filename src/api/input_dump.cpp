@@ -47,7 +47,8 @@ void add_faces(Text& text, const KEL_NYXE_Faces* faces) {
 void add_frame(Text& text, const DumpRequest& request, int index) {
     const InputFrame& frame = request.capture.frames[static_cast<std::size_t>(index)];
     const _tag_RAWFrameInfo& info = frame.info;
-    const std::uint32_t raw_format = request.capture.frames[0].image.pixelFormat;
+    const InputFrame& first = request.capture.frames[0];
+    const std::uint32_t raw_format = first.image.pixelFormat;
     std::int32_t depth = 0;
     std::int32_t bayer = 0;
     parse_raw_format(raw_format, depth, bayer);
@@ -56,7 +57,8 @@ void add_frame(Text& text, const DumpRequest& request, int index) {
     if (index > 0) text.add("\r\n");
     text.add("[InputFrameIndex:%d]\r\n", index);
     text.add("redGain:%f\r\nblueGain:%f\r\n", gains[0], gains[2]);
-    text.add("totalGain:%f\r\nsensorGain:%f\r\n", info.totalGain, info.sensorGain);
+    text.add("totalGain:%f\r\n", is_missing(info.totalGain) ? first.info.totalGain : info.totalGain);
+    text.add("sensorGain:%f\r\n", info.sensorGain);
     text.add("ispGain:%f\r\nadrc_gain:%f\r\n", info.ispGain, info.adrc_gain);
     text.add("EV[%d]:%f\r\n", index, frame.ev);
     text.add("bFlashUsed:%d\r\n", 0);

@@ -1,10 +1,12 @@
 #include "base/spare_memory.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <new>
 
 #include <sys/mman.h>
 
@@ -103,9 +105,11 @@ private:
     mutable SpareMemory memory_;
 };
 
-// Never destroyed: a context that is left open at the end of the process may still hold matrices.
+// Never destroyed: a context that is left open at the end of the process may still hold matrices. It takes nothing from
+// the heap, since who comes first may be giving memory back because there is none.
 SpareAllocator& spare_allocator() {
-    static SpareAllocator& allocator = *new SpareAllocator;
+    alignas(SpareAllocator) static std::byte place[sizeof(SpareAllocator)];
+    static SpareAllocator& allocator = *new (place) SpareAllocator;
     return allocator;
 }
 

@@ -52,13 +52,20 @@ GhostMasks deghost_hardmask(const std::vector<AlignedExposure>& exposures, const
     return masks;
 }
 
+View<std::uint16_t> convertRaw2Ovlx(const _tag_RAWImage& frame) {
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    const View<std::uint16_t> samples = frame.view();
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    return samples;
+}
+
 void raw_sharp(const _tag_RAWImage& merged, const _tag_RAWImage& sharp, int strength, Method method) {
     logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    const View<std::uint16_t> from = convertRaw2Ovlx(merged), to = convertRaw2Ovlx(sharp);
     if (method == Method::kPlain)
-        KVANTO_RawSharpen(merged.view(), sharp.view(), sharp.depth, sharp.bayer,
-                          {.sharpLevel = strength, .baseSharpLevel = strength});
+        KVANTO_RawSharpen(from, to, sharp.depth, sharp.bayer, {.sharpLevel = strength, .baseSharpLevel = strength});
     else
-        sharpen_structure(merged.view(), sharp.view(), sharp.depth, strength);
+        sharpen_structure(from, to, sharp.depth, strength);
     logPrint(PRAX_qv::kInfo, "function %s out", __func__);
 }
 

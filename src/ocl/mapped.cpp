@@ -35,7 +35,8 @@ Mapped::~Mapped() {
                               ? env_.api().clEnqueueSVMUnmap(env_.queue(), at.shared, 0, nullptr, nullptr)
                               : env_.api().clEnqueueUnmapMemObject(env_.queue(), at.layers != 0 ? at.image : at.buffer,
                                                                    data_, 0, nullptr, nullptr);
-    if (status != CL_SUCCESS) env_.report("clEnqueueUnmapMemObject", status);
+    if (status != CL_SUCCESS)
+        env_.report(at.shared != nullptr ? "clEnqueueSVMUnMap" : "clEnqueueUnmapMemObject", status);
 }
 
 } // namespace nyxe::ocl

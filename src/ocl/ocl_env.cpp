@@ -122,7 +122,7 @@ OclEnv::~OclEnv() {
 void OclEnv::report(const char* operation, cl_int status) {
     // An entry that the driver lacks leaves the status of a creation untouched.
     if (status == CL_SUCCESS) status = CL_INVALID_VALUE;
-    log_error(operation, status);
+    log_(operation, status);
     if (status_ == CL_SUCCESS) status_ = status;
 }
 

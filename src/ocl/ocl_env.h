@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 
 #include "ocl/device.h"
 #include "ocl/kernel_pack.h"
@@ -85,6 +86,9 @@ public:
 
     // Logs a failure under the name of its operation and keeps the first one.
     void report(const char* operation, cl_int status);
+    // Failures are logged so from now on. Returns how they were before.
+    using FailureLog = void (*)(const char* operation, cl_int status);
+    FailureLog log_failures(FailureLog log) { return std::exchange(log_, log); }
     cl_int status() const { return status_; }
     bool failed() const { return status_ != CL_SUCCESS; }
     void clear_status() { status_ = CL_SUCCESS; }
@@ -125,6 +129,7 @@ private:
     std::map<std::string, cl_program> programs_;
     std::unordered_map<std::string, cl_kernel> kernels_;
     cl_int status_ = CL_SUCCESS;
+    FailureLog log_ = log_error;
 };
 
 } // namespace nyxe::ocl

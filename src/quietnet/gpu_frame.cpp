@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
+#include "android/android_system.h"
 #include "base/parallel.h"
 #include "base/result.h"
 #include "engine/core/net.h"
@@ -18,6 +20,10 @@ using namespace engine;
 
 namespace {
 
+template <class... Values> void log(const char* format, Values... values) {
+    __android_log_print(kAndroidLogInfo, "QUIETNET", format, values...);
+}
+
 KelN_Tensor& input_of(KelN_Net& net) { return *KelN_Net_GetInputTensor(net, KelN_Net_FindInput(net, 0)); }
 KelN_Tensor& output_of(KelN_Net& net) { return *KelN_Net_GetOutputTensor(net, KelN_Net_FindOutput(net, 0)); }
 
@@ -26,6 +32,31 @@ ocl::OclMem upload(ocl::OclEnv& env, std::span<const std::uint16_t> values) {
     memory.OclMemWrite(env, values.data(), values.size_bytes());
     return memory;
 }
+
+void log_failure(const char* operation, cl_int status) {
+    const std::string_view call = operation;
+    if (call == "clSVMAlloc") return; // is told with its size
+    if (call.starts_with("clEnqueueSVM"))
+        log("OpenCL Error: func %s failed! error code = %d.\n", operation, status);
+    else if (call.starts_with("ERR:")) // what memory it was
+        log("%s failed! error_code = %d.\n", "clCreateBuffer", status);
+    else // without the kernel's name
+        log("%.*s failed! error_code = %d.\n", static_cast<int>(std::min(call.find(' '), call.size())), operation,
+            status);
+}
+
+// Who logs what fails until the end of the scope: the frame's own steps stand under another name than the engine's.
+class FailuresTo {
+public:
+    FailuresTo(ocl::OclEnv& env, ocl::OclEnv::FailureLog log) : env_(env), before_(env.log_failures(log)) {}
+    FailuresTo(const FailuresTo&) = delete;
+    FailuresTo& operator=(const FailuresTo&) = delete;
+    ~FailuresTo() { env_.log_failures(before_); }
+
+private:
+    ocl::OclEnv& env_;
+    ocl::OclEnv::FailureLog before_;
+};
 
 gpu::TileCells cells(const TileAxis::Span& span) { return {span.start, span.end, span.fade_in, span.fade_out}; }
 
@@ -51,12 +82,15 @@ std::unique_ptr<GpuFrame> GpuFrame::create(KelN_Net& net, int width, int height,
     std::unique_ptr<GpuFrame> made(new GpuFrame(net));
     ocl::OclEnv& env = made->gpu_.env();
     env.clear_status();
+    const FailuresTo own_log(env, log_failure);
     if (!env.build_program("engine/frame" + made->suffix_, made->suffix_)) {
-        log_missing_programs(env.device());
+        if (!env.failed()) log_missing_programs(env.device());
         return nullptr;
     }
     made->frame_ = ocl::OclMem::create_shared(env, height, width, ocl::Elem::kU16);
     made->result_ = ocl::OclMem::create_shared(env, height, width, ocl::Elem::kU16);
+    if (env.failed() && env.device().shared_memory)
+        log("OpenCL Error: func clSVMAlloc failed! size = %ld.\n", 2L * width * height);
     made->noise_ = ocl::OclMem::OclMemCreate(env, kTileSide, kTileSide, ocl::Elem::kI16);
     made->noise_.OclMemWrite(env, noise.data(), kTileSide * sizeof(std::int16_t));
     return env.failed() ? nullptr : std::move(made);
@@ -93,6 +127,7 @@ int GpuFrame::run(const TilePlan& plan, const QuietnetParam& param, View<const s
     if (!tables) return KEL_NYXE_ERR_NO_MEMORY;
     ocl::OclEnv& env = gpu_.env();
     env.clear_status();
+    const FailuresTo own_log(env, log_failure);
     if (!take(noisy)) return kGpuFailed;
     const Shift shift = first_red(param.iBayerPhase);
     const Curves curves(env, tables);
@@ -114,7 +149,12 @@ int GpuFrame::run_tile(const Piece& piece, Shift shift, const Curves& curves, Vi
     const std::uint32_t shape[] = {1, 4, static_cast<std::uint32_t>(high.length),
                                    static_cast<std::uint32_t>(wide.length), 1};
     qubo_set_input_shape5d(&net_, 0, shape);
-    if (const std::uint32_t result = KelN_Net_ReshapeIfDirty(net_); result != kNetOk) return static_cast<int>(result);
+    const auto ask_engine = [&](auto call) {
+        const FailuresTo its_log(env, ocl::log_error);
+        return call();
+    };
+    if (const std::uint32_t result = ask_engine([&] { return KelN_Net_ReshapeIfDirty(net_); }); result != kNetOk)
+        return static_cast<int>(result);
 
     const gpu::FrameTile tile = {frame_.cols, frame_.rows, shift.x, shift.y, wide.first, high.first};
     const ocl::WorkSize items = {(wide.length + gpu_.lanes() - 1) / gpu_.lanes(), high.length, 4};
@@ -124,7 +164,8 @@ int GpuFrame::run_tile(const Piece& piece, Shift shift, const Curves& curves, Vi
                curves.to[0], curves.to[1], curves.to[2], curves.white, memory(input), shape_of(input));
     if (env.failed()) return kGpuFailed;
     const bool shows = piece.shows(shown);
-    if (const std::uint32_t result = shows ? qubo_net_run(&net_, 0) : kNetOk; result != kNetOk)
+    if (const std::uint32_t result = shows ? ask_engine([&] { return qubo_net_run(&net_, 0); }) : kNetOk;
+        result != kNetOk)
         return static_cast<int>(result);
     const KelN_Tensor& done = shows ? output : input;
     env.launch("kernel_leave_frame" + suffix_, "leave_frame", items, ocl::kAnyLocalSize, memory(done), shape_of(done),

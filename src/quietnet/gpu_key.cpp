@@ -14,6 +14,14 @@ void log(const char* format, const std::string& text) {
 
 bool contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
 
+// A longer number is another model.
+bool names_model(std::string_view text, std::string_view model) {
+    const std::size_t found = text.find(model);
+    if (found == text.npos) return false;
+    const std::string_view rest = text.substr(found + model.size());
+    return model.empty() || rest.empty() || rest[0] < '0' || rest[0] > '9';
+}
+
 struct Family {
     Vendor vendor;
     std::string_view model;   // in the device's name, Adreno's in its driver's
@@ -60,7 +68,7 @@ constexpr Family kFamilies[] = {
 std::string_view family_key(const ocl::Device& device, std::string_view product) {
     const std::string& model = device.vendor == Vendor::kQualcomm ? device.driver : device.name;
     for (const Family& family : kFamilies)
-        if (family.vendor == device.vendor && contains(model, family.model) && contains(product, family.product))
+        if (family.vendor == device.vendor && names_model(model, family.model) && contains(product, family.product))
             return family.key;
     log("Unsupported device = %s.\n", model);
     if (device.vendor == Vendor::kAmd || contains(model, "Xclipse")) return "_amd";

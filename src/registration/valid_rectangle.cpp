@@ -26,9 +26,11 @@ struct Side {
     bool folded() const { return to <= from; }
 };
 
-// Steps along a block that lie in the image; first > last when none does.
+// Steps along a block that lie in the image.
 struct Steps {
     int first, last;
+
+    bool any() const { return first <= last; }
 };
 
 // Both sides must lie between 0 and `limit`.
@@ -45,10 +47,11 @@ Steps valid_steps(const std::array<Side, 2>& sides, std::int64_t block, int leng
     return steps;
 }
 
-// Takes away from begin..end what of a block at `start` is not valid.
-void clip(const Steps& steps, int start, int length, int& begin, int& end) {
-    if (steps.first > 0) begin = std::max(begin, start + std::min(steps.first, length));
-    if (steps.last + 1 < length) end = std::min(end, start + std::max(steps.last + 1, 0));
+// Takes away from begin..end what of a block at `start` is not valid: all of it, or `partly` its steps at either end.
+void clip(const Steps& steps, bool partly, int start, int length, int& begin, int& end) {
+    if (steps.first >= length || (partly && steps.first > 0))
+        begin = std::max(begin, start + std::min(steps.first, length));
+    if (steps.last < 0 || (partly && steps.last + 1 < length)) end = std::min(end, start + std::max(steps.last + 1, 0));
 }
 
 class BlockClip {
@@ -90,8 +93,9 @@ private:
         // Loops over four columns at a time read one further.
         if ((rows[0].to >= right || rows[1].to >= right) && (across.last + 1) % 4 == 0) --across.last;
         const Steps down = valid_steps(columns, block, height, kOne * (size_.height - 1));
-        clip(across, x, width, rect_.left, rect_.right);
-        clip(down, y, height, rect_.top, rect_.bottom);
+        const bool partly = across.any() && down.any(); // else no rectangle has any of it, whatever its other side
+        clip(across, partly, x, width, rect_.left, rect_.right);
+        clip(down, partly, y, height, rect_.top, rect_.bottom);
     }
 
     const Homography& map_;

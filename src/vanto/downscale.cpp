@@ -31,8 +31,10 @@ struct Layout {
     std::array<Component, 3> components;
 };
 
+constexpr std::uint32_t kPacked = 0x501; // luma, first, luma, second
+
 constexpr Layout kLayouts[] = {
-    {0x501, {{{0, 0, 2, 1, 1}, {0, 1, 4, 2, 1, 1, 0}, {0, 3, 4, 2, 1, 0, -1}}}},
+    {kPacked, {{{0, 0, 2, 1, 1}, {0, 1, 4, 2, 1, 1, 0}, {0, 3, 4, 2, 1, 0, -1}}}},
     {0x601, {{{0, 0, 1, 1, 1}, {1, 0, 1, 2, 2, -1, 0}, {2, 0, 1, 2, 2, 0, -1}}}},
     {0x603, {{{0, 0, 1, 1, 1}, {1, 0, 1, 2, 1, -1, 0}, {2, 0, 1, 2, 1, 0, -1}}}},
     {0x801, {{{0, 0, 1, 1, 1}, {1, 0, 2, 2, 2, -1, 0}, {1, 1, 2, 2, 2, 0, -1}}}},
@@ -40,10 +42,11 @@ constexpr Layout kLayouts[] = {
     {0x803, {{{0, 0, 1, 1, 1}, {1, 0, 2, 2, 1, -1, 0, true}, {1, 1, 2, 2, 1, 0, -1, true}}}}};
 
 // The rows and the columns of a block that are looked at.
-std::span<const int> places(int factor) {
-    static constexpr int kClose[] = {0, 1}, kTwo[] = {0, 2}, kThree[] = {0, 2, 4}, kWide[] = {0, 3, 6};
+std::span<const int> places(int factor, bool all_of_three = false) {
+    static constexpr int kClose[] = {0, 1, 2}, kTwo[] = {0, 2}, kThree[] = {0, 2, 4}, kWide[] = {0, 3, 6};
     if (factor == 1) return std::span(kClose, 1);
-    if (factor == 2) return kClose;
+    if (factor == 2) return std::span(kClose, 2);
+    if (factor == 3 && all_of_three) return kClose;
     return factor <= 4 ? std::span<const int>(kTwo) : factor <= 6 ? kThree : kWide;
 }
 
@@ -72,8 +75,8 @@ private:
 
 void reduce(const OvlxImage& source, const Component& from, View<std::uint8_t> to, int factor) {
     const Reader samples(source, from);
-    const std::span<const int> across = places(factor);
-    const std::span<const int> down = factor == 2 && from.upper_alone ? across.first(1) : across;
+    const std::span<const int> across = places(factor, source.pixelFormat == kPacked);
+    const std::span<const int> down = places(factor == 2 && from.upper_alone ? 1 : factor);
     const int count = static_cast<int>(across.size() * down.size());
     parallel_rows(to.height(), count * to.width(), [&](int y) {
         std::uint8_t* out = to.row(y);

@@ -77,7 +77,7 @@ bool is_still(const Planes& reference, const Planes& last, int x, int y) {
     return false;
 }
 
-// 255 where something moved.
+// 255 where something moved. The last frame may be a longer exposure, so it is compared as bright as the reference.
 cv::Mat find_motion(const Planes& reference, const Planes& last) {
     Planes matched = last;
     for (std::size_t plane = 0; plane < 3; ++plane) {
@@ -97,7 +97,7 @@ cv::Mat find_motion(const Planes& reference, const Planes& last) {
     };
     fill<std::uint8_t>(mask,
                        [&](int x, int y) { return is_noise(labels.at<int>(y, x)) ? 0 : mask.at<std::uint8_t>(y, x); });
-    cv::dilate(mask, mask, cross, {-1, -1}, 1 + 2); // what was eroded, and the mixed pixels around it
+    cv::dilate(mask, mask, cross);
     return mask;
 }
 
@@ -118,22 +118,24 @@ Planes added_light(const Planes& reference, const Planes& last) {
     return added;
 }
 
-// Bridges what moved, row by row, between the values on its two sides.
-void bridge(cv::Mat& values, const cv::Mat& motion) {
-    for (int y = 0; y < values.rows; ++y) {
-        const auto* moved = motion.ptr<std::uint8_t>(y);
-        auto* row = values.ptr<float>(y);
-        for (int x = 0; x < values.cols; ++x) {
-            if (moved[x] == 0) continue;
-            int end = x;
-            while (end < values.cols && moved[end] != 0) ++end;
-            const float left = x > 0 ? row[x - 1] : end < values.cols ? row[end] : 0.0f;
-            const float right = end < values.cols ? row[end] : left;
-            const int steps = end - x + 1;
-            for (int i = x; i < end; ++i)
-                row[i] = left + (right - left) * static_cast<float>(i - x + 1) / static_cast<float>(steps);
-            x = end;
-        }
+// Bridges what moved, row by row, between the values beside the box that each region fills.
+void bridge(Planes& added, const cv::Mat& motion) {
+    cv::Mat labels, regions, centres;
+    const int count = cv::connectedComponentsWithStats(motion, labels, regions, centres, 4);
+    for (int region = 1; region < count; ++region) {
+        const int* stat = regions.ptr<int>(region);
+        const cv::Rect box(stat[cv::CC_STAT_LEFT], stat[cv::CC_STAT_TOP], stat[cv::CC_STAT_WIDTH],
+                           stat[cv::CC_STAT_HEIGHT]);
+        const int end = box.x + box.width;
+        for (cv::Mat& values : added)
+            for (int y = box.y; y < box.y + box.height; ++y) {
+                auto* row = values.ptr<float>(y);
+                const float left = box.x > 0 ? row[box.x - 1] : end < values.cols ? row[end] : 0.0f;
+                const float right = end < values.cols ? row[end] : left;
+                const float step = (right - left) / static_cast<float>(box.width + 1);
+                for (int x = box.x; x < end; ++x)
+                    if (motion.at<std::uint8_t>(y, x) != 0) row[x] = left + step * static_cast<float>(x - box.x + 1);
+            }
     }
 }
 
@@ -184,7 +186,7 @@ int LastFrameFusion(const OvlxImage& reference, const OvlxImage& last, const Ovl
         const Planes after = reduce(last);
         const cv::Mat motion = find_motion(before, after);
         Planes added = added_light(before, after);
-        for (cv::Mat& plane : added) bridge(plane, motion);
+        bridge(added, motion);
         smooth_along(before, after, added);
 
         cv::Mat light = luma(picture);

@@ -75,7 +75,7 @@ class Strip {
 public:
     explicit Strip(const Job& job)
         : job_(job), width_(job.frame.width()), extra_(std::max(job.depth, 12) - 12),
-          missing_(std::max(12 - job.depth, 0)), samples_(10, width_, 2), light_(5, width_ / 2, 2),
+          missing_(std::max(12 - job.depth, 0)), samples_(10, width_, 2), light_(5, width_ / 2, 1),
           columns_(static_cast<std::size_t>(width_) + 4), strengths_(static_cast<std::size_t>(width_)) {}
 
     void sharpen_cells(int begin, int end, Plane result) {

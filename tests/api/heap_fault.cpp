@@ -19,6 +19,7 @@ struct Range {
 
 std::atomic<long> g_count{0};
 std::atomic<long> g_struck{0};
+std::atomic<long> g_in_a_row{0};
 
 // That of libnyxe.so, or of the program itself where the library is built into it.
 Range library_code() {
@@ -40,7 +41,10 @@ Range library_code() {
     return range;
 }
 
-bool strikes() { return ++g_count == g_struck; }
+bool strikes() {
+    const long count = ++g_count, first = g_struck;
+    return first > 0 && count >= first && count - first < g_in_a_row;
+}
 
 bool strikes(void* caller) {
     static const Range library = library_code();
@@ -64,8 +68,9 @@ constexpr std::size_t kPlain = alignof(std::max_align_t);
 
 } // namespace
 
-void nyxe::test::arm_heap_fault(long n) {
+void nyxe::test::arm_heap_fault(long n, long in_a_row) {
     g_struck = n;
+    g_in_a_row = in_a_row;
     g_count = 0;
 }
 

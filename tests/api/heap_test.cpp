@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <limits>
 #include <thread>
 
 #include <sys/wait.h>
@@ -62,7 +63,19 @@ bool same_colours(const std::array<double, 4>& a, const std::array<double, 4>& b
     return !differ(0) && !differ(3);
 }
 
+// Memory is short before the first capture has set anything up, and stays so until the context is gone.
+bool closes_without_memory() {
+    void* handle = nullptr;
+    const bool started =
+        KEL_NYXE_Init(&handle, 513, 3, kSmall, kSmall) == KEL_NYXE_OK && KEL_NYXE_PreProcess(handle) == KEL_NYXE_OK;
+    arm_heap_fault(1, std::numeric_limits<long>::max());
+    KEL_NYXE_Uninit(&handle);
+    arm_heap_fault(0);
+    return started && Balance::now() == Balance{};
+}
+
 bool try_allocations(int process, int processes, bool all) {
+    if (!closes_without_memory()) return false;
     platform::set_htp_idle(true); // a network takes longer than the rest of the capture
     // So does finding people, which is left to the sample.
     const sim::Scene scene = all ? sim::street_scene(kSmall, kSmall) : sim::portrait_scene(kSmall, kSmall);

@@ -132,13 +132,16 @@ TEST(InputDump, DescribesEveryFrameAndTheLens) {
         std::fill_n(frame.info.nLscChannelLength, 4, kLensShadingPoints);
     }
     capture->frames[0].info.nLscChannelLength[3] = 1 << 30;
+    capture->frames[0].info.totalGain = 12; // the other one came without
     __tag_rect box = {1, 2, 3, 4};
     const KEL_NYXE_Faces faces = {1, &box, 90};
     const DumpRequest request = {*capture, 513, 7, &faces};
     const std::string text = input_info_text(request);
     for (const char* line :
          {"Telvane NyxelarRaw Algorithm\r\n[InputFrameIndex:0]\r\nredGain:2.000000\r\nblueGain:3.000000\r\n",
-          "\r\n\r\n[InputFrameIndex:1]\r\n", "EV[1]:-2.000000\r\nbFlashUsed:0\r\nCCM:1.000000, 1.000000, ",
+          "\r\n\r\n[InputFrameIndex:1]\r\n",
+          "totalGain:12.000000\r\nsensorGain:0.000000\r\nispGain:0.000000\r\nadrc_gain:0.000000\r\n"
+          "EV[1]:-2.000000\r\nbFlashUsed:0\r\nCCM:1.000000, 1.000000, ",
           "camera_mode:513\r\nraw_format:3338\r\nface_cnt:1\r\nleft:1\r\n", "rotation:90\r\n\r\nbEnableLSC:0\r\n",
           "i32LSCHeight:13\r\n =======LSC Table R=======\r\n0.000000, "})
         EXPECT_NE(text.find(line), std::string::npos) << line;

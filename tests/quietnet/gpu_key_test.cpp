@@ -20,6 +20,8 @@ TEST(GpuKey, NamesFamilyAndDriver) {
         {Vendor::kArm, "Mali-G76", "v1.r19p0", "MERLO-KT5", "arm64_mali_g76_merlo_kt5_r19p0", 0},
         {Vendor::kArm, "Mali-G76", "v1.r19p0", "MERLO-KT3", "arm64_mali_g76_r19p0", 0},
         {Vendor::kArm, "Mali-G99", "v9", "", "arm64", 2},
+        {Vendor::kArm, "Mali-G715 r0p0", "v1.r38p1", "", "arm64_r38p1", 1},
+        {Vendor::kArm, "Mali-G720", "v1.r38p1", "", "arm64_r38p1", 1},
         {Vendor::kQualcomm, "QUALCOMM Adreno(TM)", "Compiler E031 Adreno(TM) 740", "", "arm64_adreno_730", 0},
         {Vendor::kQualcomm, "QUALCOMM Adreno(TM)", "Compiler E031 Adreno(TM) 612", "", "arm64_adreno_640", 0},
         {Vendor::kQualcomm, "QUALCOMM Adreno(TM)", "Compiler E031 Adreno(TM) 505", "", "arm64_adreno_730", 1},

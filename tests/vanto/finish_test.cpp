@@ -121,6 +121,24 @@ TEST(LastFrame, AddsItsLightButNothingThatMoved) {
     EXPECT_EQ(LastFrameFusion(reference.image(), last.image(), raw), KEL_NYXE_ERR_INVALID_PARAM);
 }
 
+// Somebody stands with legs apart: what shows between them has its own new colour, and lends it to neither.
+TEST(LastFrame, ColoursStayBesideWhatMoved) {
+    for (const int gap : {40, 80}) {
+        Picture reference;
+        for (int x = 0; x < kWidth; ++x) reference.luma.col(x) = 40 + x / 16;
+        const Picture last = reference.copy(), picture = reference.copy();
+        const cv::Rect left(400, 160, 64, 200), between(464, 160, gap, 200), right(464 + gap, 160, 64, 200);
+        for (const cv::Rect& part : {left, right, cv::Rect(400, 120, 128 + gap, 40)}) last.luma(part) = 30;
+        const auto colour = [](const Picture& of, const cv::Rect& area) {
+            return of.chroma(cv::Rect(area.x / 2, area.y / 2 + 20, area.width / 2, area.height / 2 - 20));
+        };
+        colour(last, between) = cv::Scalar(158, 128);
+        ASSERT_EQ(LastFrameFusion(reference.image(), last.image(), picture.image()), KEL_NYXE_OK);
+        EXPECT_GT(cv::mean(colour(picture, between))[0], 137) << gap;
+        for (const cv::Rect& leg : {left, right}) EXPECT_LT(cv::mean(colour(picture, leg))[0], 134) << gap;
+    }
+}
+
 // 12 bits to 10, with the curve's ends in place whatever the strengths.
 TEST(BurstTone, CurveRisesAndFollowsItsStrengths) {
     cv::Mat ramp(1, 4096, CV_16SC1);
@@ -243,6 +261,10 @@ TEST(Downscale, ChromaBetweenItsSamples) {
     const std::vector<cv::Mat> unpacked = reduced(1);
     EXPECT_EQ(row(unpacked[1], 0), (std::vector{0, 10, 20, 30, 40, 50, 60, 60}));
     EXPECT_EQ(row(unpacked[2], 0), (std::vector{100, 100, 110, 120, 130, 140, 150, 160}));
+    for (int x = 0; x < kSide; ++x) packed.col(2 * x) = x % 3 == 1 ? 90 : 0;
+    const std::vector<cv::Mat> third = reduced(3); // all three columns count
+    EXPECT_EQ(row(third[0], 0), (std::vector{30, 30, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(row(third[1], 0), (std::vector{6, 33, 0, 0, 0, 0, 0, 0}));
 }
 
 // What another frame shows at the edges of the area lies within that frame, and no more is left out than must be.

@@ -183,6 +183,22 @@ TEST(RawSharpen, SamplesMoveAwayFromTheirSurroundings) {
         }
 }
 
+// A frame with its rows for columns comes out as the same picture, up to its edges.
+TEST(RawSharpen, TreatsRowsAndColumnsAlike) {
+    Frame frame = noisy_edge(400), turned, result, turned_result;
+    const auto square = [](Frame& whole) { return View<std::uint16_t>(whole.samples.data(), kHeight, kHeight); };
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kHeight; ++x) square(turned).at(y, x) = square(frame).at(x, y);
+    const SharpenTuning tuning = {.sharpLevel = 60, .baseSharpLevel = 60, .edgeFalloff = false};
+    ASSERT_EQ(KVANTO_RawSharpen(square(frame), square(result), 14, ZBP_RGGB, tuning), KEL_NYXE_OK);
+    ASSERT_EQ(KVANTO_RawSharpen(square(turned), square(turned_result), 14, ZBP_RGGB, tuning), KEL_NYXE_OK);
+    int apart = 0;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kHeight; ++x)
+            apart = std::max(apart, std::abs(square(result).at(x, y) - square(turned_result).at(y, x)));
+    EXPECT_EQ(apart, 0);
+}
+
 TEST(RawSharpen, OnlyTheDeepestShadowsLoseTheirColour) {
     for (const int bayer : {ZBP_RGGB, ZBP_GBRG})
         for (const auto& [level, left] : {std::pair{0, 80}, {50, 33}, {100, 10}}) {

@@ -32,7 +32,8 @@ kernel void kernel_resize_bilinear(Source in, Shape in_shape, Target out, Shape 
     HERE;
     const float middle = half_pixel ? 0.5f : 0;
     const float row = scale.height * (y + middle) - middle;
-    const int above = max((int)floor(row), 0), below = min((int)floor(row) + 1, in_shape.height - 1);
+    const int above = clamp((int)floor(row), 0, in_shape.height - 1);
+    const int below = clamp((int)floor(row) + 1, 0, in_shape.height - 1);
     const float down = row - floor(row);
     if (scale.width == 0.5f) {
         store(out, out_shape, x, y, plane,

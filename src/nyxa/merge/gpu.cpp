@@ -80,6 +80,7 @@ void describe_images(const MergeJob& job, plexo_param& plexo) {
         plexo.fds[i] = all_in_place ? kInPlace : frame.rpc_fd;
         PRAX_qv::logPrint(2, "input[%02d] rpc_fd=%d", i, frame.rpc_fd);
     }
+    PRAX_qv::logPrint(2, "output rpc_fd=%d", job.frames.back().rpc_fd);
 }
 
 } // namespace

@@ -77,15 +77,18 @@ void sort_frames(std::vector<_tag_RAWImage>& frames) {
     sort_by_exposure(frames);
 }
 
-int check_bracket(const Bracket& bracket) {
+int check_input_exposure_setting(const Bracket& bracket) {
+    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
     logPrint(PRAX_qv::kInfo, "mf_denoise frames=%d,raw_hdr_fusion frames=%d", bracket.burst, bracket.exposures);
-    if (can_be_fused(bracket)) return KEL_NYXE_OK;
-    QV_REPORT_ERROR(
-        "Bad argument",
-        "incorrect input array setting! %d exposures, %d frames of the brightest: it takes 2 or 3 exposures "
-        "and at least 2 frames of the brightest",
-        bracket.exposures, bracket.burst);
-    return KEL_NYXE_ERR_INVALID_PARAM;
+    const bool good = can_be_fused(bracket);
+    if (!good)
+        QV_REPORT_ERROR(
+            "Bad argument",
+            "incorrect input array setting! %d exposures, %d frames of the brightest: it takes 2 or 3 exposures "
+            "and at least 2 frames of the brightest",
+            bracket.exposures, bracket.burst);
+    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    return good ? KEL_NYXE_OK : KEL_NYXE_ERR_INVALID_PARAM;
 }
 
 // Faces outside the frame cannot be measured.
@@ -116,7 +119,8 @@ void adjust_lsc_table(_tag_KEL_LenshadingTable& grid, float strength) {
 // What is known of a sensor's black holds, whatever the level: only the tuned offsets lower it, and that for the whole
 // burst, since merges take one level for all of their frames.
 void adjust_blacklevel(std::span<_tag_RAWImage> burst, const CaptureTuning& tuning) {
-    logPrint(PRAX_qv::kInfo, "function %s in", __func__);
+    if (tuning.black_level_rule == 0) return;
+    logPrint(PRAX_qv::kInfo, "function adjust_blacklevel_%d in", tuning.black_level_rule);
     const std::array<int, 4> channels = bayer_channels(burst[0].bayer);
     for (_tag_RAWImage& frame : burst)
         for (std::size_t position = 0; position < 4; ++position) {
@@ -125,7 +129,7 @@ void adjust_blacklevel(std::span<_tag_RAWImage> burst, const CaptureTuning& tuni
                               (is_green ? tuning.green_bl_offset : tuning.red_blue_bl_offset);
             frame.black_level[position] = static_cast<std::uint32_t>(std::max(level, 0));
         }
-    logPrint(PRAX_qv::kInfo, "function %s out", __func__);
+    logPrint(PRAX_qv::kInfo, "function adjust_blacklevel_%d out", tuning.black_level_rule);
 }
 
 FrameChoice frame_choice(const DSKMG_Param& param) {
@@ -185,7 +189,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     const std::vector<_tag_RAWImage> burst_order(frames.end() - measure_bracket(frames).burst, frames.end());
     leave_out_torn_frames(frames);
     const Bracket bracket = measure_bracket(frames);
-    const int result = check_bracket(bracket);
+    const int result = check_input_exposure_setting(bracket);
 
     if (!param.lensShading.enable_lsc) take_over_gains(frames);
     check_faces(param.faceInfo, frames[0]);

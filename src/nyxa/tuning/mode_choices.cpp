@@ -78,7 +78,8 @@ PurpleAmounts purple_amounts(int cameramode, float total_gain, int lux_index) {
 }
 
 void settle_black_level(int cameramode, CaptureTuning& tuning) {
-    if (is_one_of(cameramode, {1625, 1633, 1634})) return;
+    tuning.black_level_rule = cameramode == 514 ? 1 : is_one_of(cameramode, {1625, 1633, 1634}) ? 2 : 0;
+    if (tuning.black_level_rule == 2) return;
     tuning.red_blue_bl_offset = cameramode == 514 ? 6 : 0;
     tuning.green_bl_offset = cameramode == 514 ? 2 : 0;
 }

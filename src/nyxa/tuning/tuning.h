@@ -16,6 +16,7 @@ struct CaptureTuning : effect_param {
     // What the sensor settles below the black level that it reports, except in the two darkest frames.
     std::int32_t green_bl_offset = 0;
     std::int32_t red_blue_bl_offset = 0;
+    std::int32_t black_level_rule = 0; // as the log numbers it: 1 the sensor's own offsets, 2 the caller's; 0 none
     std::int32_t ignore_digital_gain = 0;
     MergeMode merge_mode = MergeMode::kVanto; // without a GPU
 };

@@ -25,6 +25,18 @@ std::vector<Case> resizes() {
             layer.width = width;
             all.push_back(one);
         }
+    // Corners on corners, yet centres on centres: the last places lie far behind the input.
+    for (const std::uint32_t rows : {7u, 3000u})
+        for (const std::uint32_t height : {2u, 3u, 6u, 12u}) {
+            Case one{"resize_bilinear_of_" + std::to_string(rows) + "_rows_to_" + std::to_string(height),
+                     OneLayer(Op::ResizeBilinear)};
+            one.layer.input(Floats({2, 3, rows, 11}, noise));
+            auto& layer = one.layer.parameters<KelN_ResizeBilinearLayer>();
+            layer.aligns_corners = layer.half_pixels = 1;
+            layer.height = height;
+            layer.width = height == 6 ? 21 : height; // 21: half a sample a step
+            all.push_back(one);
+        }
     for (const std::uint32_t mode : {0u, 1u, 2u}) {
         Case one{"resize_nearest_" + std::to_string(mode), OneLayer(Op::ResizeNearestNeighbor)};
         one.layer.input(kInput);
