@@ -15,6 +15,8 @@ struct Solid {
     std::vector<KelN_WeightOrder> orders;
 };
 
+constexpr auto kPlanarWeights = static_cast<KelN_WeightOrder>(kPlanar); // the writer chooses an order
+
 int outside(int index, int size, std::uint32_t border) {
     if (index >= 0 && index < size) return index;
     if (border == 0) return -1;
@@ -33,6 +35,8 @@ TEST(Convolution3D, AgreesInEveryOrder) {
         {1, 3, 4, 4, 5, 6, 3, 3, 3, 1, 1, 1, 1, {kPlainOrder3D, kTransformedBlocks3D}},
         {1, 3, 4, 4, 5, 6, 3, 3, 3, 1, 1, 1, 2, {kPlainOrder3D}},
         {1, 3, 4, 4, 5, 6, 3, 3, 3, 1, 1, 1, 3, {kMatrixBlocks3D}},
+        {1, 5, 6, 3, 9, 8, 3, 3, 3, 1, 1, 1, 2, {kPlanarWeights}},
+        {1, 98, 97, 3, 2, 3, 3, 3, 3, 1, 1, 1, 0, {kTransformedBlocks3D}}, // enough channels for it to pay for bytes
     };
     for (const Solid& c : solids) {
         const std::uint32_t taps = c.kernel_d * c.kernel_h * c.kernel_w, inputs = c.inputs / c.groups;
@@ -98,7 +102,8 @@ TEST(Convolution3D, AgreesInEveryOrder) {
                 const double expected = sum(double{}, i, out.shape, [&](std::size_t at, std::size_t w) {
                     return (at == SIZE_MAX ? 0.5 : double(in.data[at])) * weights.data[w];
                 });
-                ASSERT_NEAR(out.data[i], std::max(0.0, expected + bias.data[i / volume % c.outputs]), 1e-4)
+                ASSERT_NEAR(out.data[i], std::max(0.0, expected + bias.data[i / volume % c.outputs]),
+                            1e-4 + 1e-7 * inputs * taps)
                     << "at " << i;
             }
 
@@ -111,7 +116,8 @@ TEST(Convolution3D, AgreesInEveryOrder) {
             set(conv);
             const std::uint32_t border = 200;
             std::memcpy(&conv.border_value, &border, sizeof border);
-            conv.multiplier = 1 << 22;
+            const int multiplier = (3 << 22) / static_cast<int>(c.inputs); // so that few outputs are 0 or 255
+            conv.multiplier = multiplier;
             conv.shift = 31;
             quantised.input(bytes, byte_solid);
             const bool transformed = order == kTransformedBlocks3D;
@@ -133,7 +139,7 @@ TEST(Convolution3D, AgreesInEveryOrder) {
                     const int value = at == SIZE_MAX ? int(border) : bytes.data[at];
                     return std::int64_t{value - (transformed ? kInputZero : 0)} * (byte_weights.data[w] - kWeightZero);
                 });
-                ASSERT_EQ(small.data[i], scaled(total + byte_bias.data[i / volume % c.outputs], 1 << 22, 31))
+                ASSERT_EQ(small.data[i], scaled(total + byte_bias.data[i / volume % c.outputs], multiplier, 31))
                     << "at " << i;
             }
         }

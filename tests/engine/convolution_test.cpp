@@ -159,6 +159,7 @@ TEST(CachedConvolution, AgreesWithPlainWeights) {
         {kTransformedBlocks, 1, 4, 8, 32, 70, 3, 1, 1},
         {kTransformedBlocks, 1, 3, 2, 3, 3, 3, 1, 0},
         {kTransformedBlocks, 1, 33, 9, 17, 96, 3, 1, 2},
+        {kTransformedBlocks, 1, 257, 258, 5, 6, 3, 1, 1}, // enough channels for it to pay for bytes
     };
     for (const Cached& c : cases) {
         SCOPED_TRACE(std::to_string(&c - cases));
@@ -170,7 +171,7 @@ TEST(CachedConvolution, AgreesWithPlainWeights) {
             conv.stride_h = conv.stride_w = c.stride;
             conv.pad_top = conv.pad_left = conv.pad_bottom = conv.pad_right = c.pad;
             conv.has_bias = 1;
-            conv.multiplier = 5 << 21;
+            conv.multiplier = (15 << 21) / static_cast<int>(c.inputs); // so that few outputs are 0 or 255
             conv.shift = 31;
         };
         TensorForm stored;
@@ -192,8 +193,9 @@ TEST(CachedConvolution, AgreesWithPlainWeights) {
         };
         const Values<float> plain = run(true), cached = run(false);
         ASSERT_EQ(cached.shape, plain.shape);
-        // Only transformed weights add up in another order, which tells that they were used.
-        EXPECT_EQ(cached.data == plain.data, c.order != kTransformedBlocks);
+        // Only transformed weights add up in another order, which tells that they were used. With many channels the
+        // writer transforms plain ones too.
+        EXPECT_EQ(cached.data == plain.data, c.order != kTransformedBlocks || std::min(c.inputs, c.outputs) >= 32);
         for (std::size_t i = 0; i < plain.data.size(); ++i) ASSERT_NEAR(cached.data[i], plain.data[i], 1e-4);
 
         const Values<std::uint8_t> bytes({2, c.inputs, c.height, c.width}, hash);

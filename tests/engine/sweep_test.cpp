@@ -11,6 +11,8 @@
 
 #include "engine/cpu/convolution/processor.h"
 #include "engine/cpu/convolution/strip.h"
+#include "engine/cpu/convolution/weight_orders.h"
+#include "engine/writer/weight_packing.h"
 
 namespace nyxe::engine {
 namespace {
@@ -285,6 +287,142 @@ TEST(Sweep, BytesAreExact) {
                 EXPECT_EQ(wrong, 0) << "code " << code << (per_channel ? ", by channel" : "");
             }
         }
+    }
+}
+
+// Kernels of three values along each axis, in two or three dimensions.
+struct Transformed {
+    Shape shape;
+    std::vector<int> slices = {}; // under two slices of outputs; -1 is border
+    bool extreme = false;         // the largest sums that bytes can have
+};
+
+const Transformed kTransformed[] = {
+    {{1, 1, 1, 3, 3, 3, 3}},
+    {{1, 5, 7, 9, 13, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1}},
+    {{1, 34, 21, 35, 70, 3, 3, 1, 1, 1, 1, 2, 0, 1, 3}},
+    {{1, 3, 4, 8, 150, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1, Border::kReflect}},
+    {{1, 64, 9, 6, 300, 3, 3}},
+    {{1, 917, 2, 4, 5, 3, 3}, {}, true},
+    {{1, 1, 1, 3, 5, 3, 3}, {0, 1, 2, 3}},
+    {{1, 5, 6, 9, 13, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1}, {-1, 0, 1, 2}},
+    {{1, 18, 13, 11, 41, 3, 3, 1, 1, 1, 1, 0, 2, 3, 1}, {2, 3, 3, -1}},
+    {{1, 6, 9, 26, 66, 3, 3, 1, 1, 1, 1, 1, 1, 1, 1, Border::kReplicate}, {0, 0, 1, 2}},
+    {{1, 152, 3, 4, 3, 3, 3}, {3, 0, 1, 2}, true},
+};
+
+void run_on(const SweepCode& code, const FloatSweep& sweep) {
+    if (sweep.transformed) {
+        const TransformPlan plan = plan_transform(sweep, 1);
+        return code.transformed_floats(sweep, plan, Scratch(static_cast<std::size_t>(plan.end)).memory.get());
+    }
+    const StripPlan plan = plan_strip(sweep, 1);
+    code.floats(sweep, plan, Scratch(static_cast<std::size_t>(plan.end)).memory.get());
+}
+
+void run_on(const SweepCode& code, const ByteSweep& sweep) {
+    if (sweep.transformed) {
+        const TransformPlan plan = plan_transform(sweep, 2);
+        return code.transformed_bytes(sweep, plan, Scratch(static_cast<std::size_t>(plan.end)).memory.get());
+    }
+    const StripPlan plan = plan_strip(sweep, code.byte_unit);
+    code.bytes(sweep, plan, Scratch(static_cast<std::size_t>(plan.end)).memory.get());
+}
+
+// The largest difference from what direct sums make of the same, slice by slice.
+template <class Layer> double difference(const std::vector<int>& slices, Layer direct, Layer transformed) {
+    const std::size_t count = slices.empty() ? 1 : 2,
+                      size = static_cast<std::size_t>(direct.out_channels * direct.out_channel_step);
+    std::vector<std::remove_pointer_t<decltype(direct.out)>> expected(size * count), got(size * count);
+    for (std::size_t z = 0; z < count; ++z) {
+        direct.slice_index = slices.empty() ? nullptr : slices.data() + z;
+        direct.out = expected.data() + z * size;
+        run_on(kBaseSweepCode, direct);
+    }
+    transformed.transformed = true;
+    transformed.slice_index = slices.data();
+    transformed.out_slice_step = slices.empty() ? 0 : static_cast<std::ptrdiff_t>(size);
+    transformed.out = got.data();
+    double worst = 0;
+    for (int code = 0; code < codes(); ++code) {
+        std::fill(got.begin(), got.end(), 0);
+        run_on(*kCodes[code], transformed);
+        for (std::size_t i = 0; i < got.size(); ++i)
+            worst = std::max(worst, std::abs(double{1} * got[i] - expected[i]));
+    }
+    return worst;
+}
+
+TEST(Sweep, TransformedKernelsMakeTheSame) {
+    std::mt19937 random(3);
+    const auto fill = [&](std::size_t count, auto make) {
+        std::vector<decltype(make())> made(count);
+        std::generate(made.begin(), made.end(), make);
+        return made;
+    };
+    for (const Transformed& c : kTransformed) {
+        const Shape& s = c.shape;
+        SCOPED_TRACE(testing::Message() << s << (c.slices.empty() ? "" : ", deep"));
+        const bool deep = !c.slices.empty();
+        Sweep sweep = sweep_of(s, 1);
+        sweep.slices = deep ? 3 : 1;
+        sweep.channel_step = deep ? 4 * sweep.slice_step : sweep.slice_step;
+        const WeightShape shape{1, s.out_channels, s.channels, deep ? 27 : 9};
+        const std::ptrdiff_t kernel = std::ptrdiff_t{s.channels} * shape.taps;
+        const auto values = static_cast<std::size_t>(s.channels * sweep.channel_step),
+                   weight_count = static_cast<std::size_t>(s.out_channels * kernel),
+                   outputs = static_cast<std::size_t>(s.out_channels);
+
+        const auto number = [&] { return std::uniform_real_distribution<float>(-1, 1)(random); };
+        const auto in = fill(values, number), weights = fill(weight_count, number), bias = fill(outputs, number);
+        const auto packed = pack_weights(deep ? kTransformedBlocks3D : kTransformedBlocks, shape, weights.data());
+        FloatSweep floats{};
+        static_cast<Sweep&>(floats) = sweep;
+        floats.in = in.data();
+        floats.border_value = 0.25F;
+        floats.bias = bias.data();
+        floats.activation = {3, 0, bias.data()};
+        floats.weights = {weights.data(), 0, 0, kernel};
+        FloatSweep transformed = floats;
+        transformed.weights.data = packed.data();
+        EXPECT_LT(difference(c.slices, floats, transformed), 2e-5 * std::sqrt(s.channels));
+
+        const auto byte = [&] { return static_cast<std::uint8_t>(c.extreme ? 255 : random()); };
+        const auto byte_in = fill(values, byte), byte_weights = fill(weight_count, byte);
+        const auto byte_bias = fill(outputs, [&] { return static_cast<std::int32_t>(random() % 20000) - 10000; });
+        const std::int32_t weight_zero = c.extreme ? 0 : static_cast<std::int32_t>(random() % 256);
+        const std::uint32_t shift = 28;
+        const double largest = c.extreme ? 512 * double(kernel) : 60 * std::sqrt(double(kernel));
+        const auto multiplier = static_cast<std::int32_t>(std::ldexp(1 / largest, 28));
+        ByteSweep bytes{};
+        static_cast<Sweep&>(bytes) = sweep;
+        bytes.in = byte_in.data();
+        bytes.border_value = 77;
+        bytes.in_zero = c.extreme ? 0 : 31;
+        bytes.bias = byte_bias.data();
+        bytes.weights = {byte_weights.data(), 0, 0, kernel};
+        bytes.out_scale = {&multiplier, &shift, &weight_zero, false, 100};
+        const auto words = transform_weights(shape, byte_weights.data(), static_cast<std::uint8_t>(weight_zero));
+        const TransformedKernels kernels{deep ? 3 : 2, deep ? s.channels : (s.channels + 3) / 4 * 4, s.channels,
+                                         s.out_channels};
+        std::vector<std::int32_t> pairs(words.size()), starts(outputs);
+        pair_inputs(kernels, words.data(), pairs.data());
+        start_sums(kernels, words.data(), bytes.bias, bytes.in_zero, starts.data());
+        ByteSweep paired = bytes;
+        paired.pairs = pairs.data();
+        paired.bias = starts.data();
+        EXPECT_EQ(difference(c.slices, bytes, paired), 0);
+    }
+}
+
+TEST(Sweep, TransformsBytesOnlyWhereTheirSumsFit) {
+    for (const Transformed& c : kTransformed) {
+        if (!c.extreme) continue;
+        Sweep sweep = sweep_of(c.shape, 1);
+        sweep.slices = c.slices.empty() ? 1 : 3;
+        ++sweep.channels;
+        sweep.out_channels = 1000;
+        EXPECT_FALSE(transforms_bytes(sweep));
     }
 }
 

@@ -57,15 +57,17 @@ TEST(WeightPacking, TransformsAndRestores) {
         const WeightShape shape{1, 6, 5, taps};
         std::vector<std::uint8_t> bytes(static_cast<std::size_t>(6) * 5 * taps);
         for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<std::uint8_t>(i * 37 + i / 7);
-        const std::vector<std::int16_t> packed = transform_weights(shape, bytes.data(), 99);
+        std::vector<std::int16_t> packed = transform_weights(shape, bytes.data(), 99);
         const int inputs = taps == 9 ? 8 : 5;
         ASSERT_EQ(packed.size(), static_cast<std::size_t>(taps == 9 ? 16 : 64) * 8 * inputs);
         // The first value is the first tap without its zero point, twice as large along each axis.
         EXPECT_EQ(packed[0], (bytes[0] - 99) * (taps == 9 ? 4 : 8));
-        std::vector<std::uint8_t> restored(bytes.size());
+        std::vector<std::uint8_t> restored(static_cast<std::size_t>(8) * 5 * taps); // in blocks
+        for (std::size_t i = packed.size() - 1; i % 4 >= 2; --i) packed[i] = 30000; // of no output
         std::int32_t zero = 0;
         ASSERT_TRUE(restore_kernels({taps == 9 ? 2 : 3, inputs, 5, 6}, packed.data(), restored.data(), zero));
-        for (std::size_t i = 0; i < bytes.size(); ++i) ASSERT_EQ(restored[i] - zero, bytes[i] - 99);
+        const std::vector<std::uint8_t> blocks = pack_weights(kMatrixBlocks3D, shape, bytes.data(), 99);
+        for (std::size_t i = 0; i < blocks.size(); ++i) ASSERT_EQ(restored[i] - zero, blocks[i] - 99);
 
         const std::vector<float> floats = places(shape);
         const auto order = taps == 9 ? kTransformedBlocks : kTransformedBlocks3D;

@@ -13,7 +13,7 @@ namespace nyxe::engine {
 namespace {
 
 // Transformed kernels need fewer products but more of everything else, which pays from this many channels on.
-constexpr std::uint32_t kTransformedFrom = 32;
+constexpr std::uint32_t kTransformedFrom = 32, kTransformedFrom3D = 4;
 
 bool is_transformed_faster(const LayerCall& call) {
     const auto& conv = call.layer<KelN_ConvLayer>();
@@ -22,6 +22,17 @@ bool is_transformed_faster(const LayerCall& call) {
            std::all_of(std::begin(ones), std::end(ones), [](std::uint32_t value) { return value == 1; }) &&
            conv.border_type == kBorderConstant && conv.border_value == 0 && conv.channel_blocks == 1 &&
            std::min(call.input().shape[kC], call.output().shape[kC]) >= kTransformedFrom;
+}
+
+bool is_transformed_faster_3d(const LayerCall& call) {
+    const auto& conv = call.layer<KelN_Conv3DLayer>();
+    const std::uint32_t threes[] = {conv.kernel_d, conv.kernel_h, conv.kernel_w};
+    const std::uint32_t ones[] = {conv.groups,     conv.stride_d,   conv.stride_h,  conv.stride_w,
+                                  conv.dilation_d, conv.dilation_h, conv.dilation_w};
+    const std::uint32_t* const out = call.output().shape;
+    return call.input().type == kF32 && std::ranges::count(threes, 3U) == 3 && std::ranges::count(ones, 1U) == 7 &&
+           std::min(call.input().shape[kC], out[kC]) >= kTransformedFrom3D && out[kD] > 1 &&
+           std::min(out[kH], out[kW]) >= 8; // or most of each vector is left out
 }
 
 template <class T> std::vector<std::uint8_t> bytes_of(const std::vector<T>& values) {
@@ -36,7 +47,7 @@ std::uint32_t fastest_order(const LayerCall& call) {
     if ((type != KelN_OpType::Conv && type != KelN_OpType::Conv3D) || call.constants() == 0 ||
         call.constant(0).layout != kPlanar)
         return kPlanar;
-    if (type == KelN_OpType::Conv3D) return kBlocks3D;
+    if (type == KelN_OpType::Conv3D) return is_transformed_faster_3d(call) ? kTransformedBlocks3D : kBlocks3D;
     return is_transformed_faster(call) ? std::uint32_t{kTransformedBlocks} : std::uint32_t{kPlanar};
 }
 

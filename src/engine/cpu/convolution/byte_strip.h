@@ -35,11 +35,11 @@ void copy_lines(const ByteSweep& sweep, const std::uint8_t* in, int plane, int y
 }
 
 // Units of one row. They are written by sixteen, beyond the row's end, where the next one follows.
-template <int kStride>
+template <int kUnit, int kStride>
 NYXE_INLINE void join_row(const std::uint8_t* const* lanes, int stride, int count, std::int32_t* to) {
     for (int at = 0; at < count; at += 16) {
-        Bytes bytes[kUnitBytes];
-        for (int i = 0; i < kUnitBytes; ++i) {
+        Bytes bytes[kUnit];
+        for (int i = 0; i < kUnit; ++i) {
             if constexpr (kStride > 0) {
                 bytes[i] = take<kStride>(lanes[i] + at * kStride);
             } else {
@@ -48,11 +48,12 @@ NYXE_INLINE void join_row(const std::uint8_t* const* lanes, int stride, int coun
                 bytes[i] = take<1>(picked);
             }
         }
-        join(bytes, to + at);
+        join<kUnit>(bytes, to + at);
     }
 }
 
 // `followed` says that other planes lie behind the group's, so that a few bytes past its end can be read.
+template <int kUnit>
 void fill_strip(const ByteSweep& sweep, const StripPlan& plan, const std::uint8_t* in, bool followed, int first_row,
                 int rows, std::uint8_t* buffer, std::int32_t* strip) {
     const int used_rows = rows + plan.plane_rows - plan.rows, planes = sweep.channels * sweep.slices;
@@ -64,12 +65,12 @@ void fill_strip(const ByteSweep& sweep, const StripPlan& plan, const std::uint8_
                        plan.line <= sweep.width && top >= 0 && top + lines.count <= sweep.height &&
                        sweep.channel_step >= 64;
     for (int p = 0; p < plan.planes; ++p) {
-        const std::uint8_t* sources[kUnitBytes];
-        const bool direct = inner && !plan.units_of_taps && ((p + 1) * kUnitBytes < planes || followed);
+        const std::uint8_t* sources[kUnit];
+        const bool direct = inner && !plan.units_of_taps && ((p + 1) * kUnit < planes || followed);
         const std::ptrdiff_t line_step = direct ? sweep.row_step : lines.length;
-        for (int lane = 0; lane < kUnitBytes; ++lane) {
+        for (int lane = 0; lane < kUnit; ++lane) {
             // Lanes without a plane have no weight either.
-            const int plane = p * kUnitBytes + lane;
+            const int plane = p * kUnit + lane;
             std::uint8_t* to = lines.data + std::ptrdiff_t{lane} * lines.count * lines.length;
             const bool another = !plan.units_of_taps && plane < planes;
             if (direct) {
@@ -83,15 +84,15 @@ void fill_strip(const ByteSweep& sweep, const StripPlan& plan, const std::uint8_
         for (int phase = 0; phase < plan.phases_y * plan.phases_x; ++phase, to += phase_size) {
             for (int i = 0; i < used_rows; ++i) {
                 const int line = i * sweep.stride_y + phase / plan.phases_x;
-                const std::uint8_t* lanes[kUnitBytes];
-                for (int lane = 0; lane < kUnitBytes; ++lane) {
+                const std::uint8_t* lanes[kUnit];
+                for (int lane = 0; lane < kUnit; ++lane) {
                     lanes[lane] = sources[lane] + line * line_step + phase % plan.phases_x;
                 }
                 std::int32_t* row = to + std::ptrdiff_t{i} * plan.pitch;
                 switch (sweep.stride_x) {
-                case 1: join_row<1>(lanes, 1, plan.pitch, row); break;
-                case 2: join_row<2>(lanes, 2, plan.pitch, row); break;
-                default: join_row<0>(lanes, sweep.stride_x, plan.pitch, row); break;
+                case 1: join_row<kUnit, 1>(lanes, 1, plan.pitch, row); break;
+                case 2: join_row<kUnit, 2>(lanes, 2, plan.pitch, row); break;
+                default: join_row<kUnit, 0>(lanes, sweep.stride_x, plan.pitch, row); break;
                 }
             }
         }

@@ -85,7 +85,7 @@ void sweep_bytes(const ByteSweep& sweep, const StripPlan& plan, std::byte* scrat
         const std::uint8_t* in = sweep.in + std::ptrdiff_t{group} * sweep.channels * sweep.channel_step;
         for (int y = 0; y < sweep.out_height; y += plan.rows) {
             const int rows = least(plan.rows, sweep.out_height - y);
-            fill_strip(sweep, plan, in, group + 1 < sweep.groups, y, rows, lines, strip);
+            fill_strip<kUnitBytes>(sweep, plan, in, group + 1 < sweep.groups, y, rows, lines, strip);
             const Runs runs = plan_runs(sweep, plan, rows);
             if (packed.window_sums) {
                 sum_windows(strip, (rows - 1) * plan.pitch + sweep.out_width, packed, sweep.groups * sweep.out_channels,

@@ -6,29 +6,36 @@
 
 namespace nyxe::engine::NYXE_VECTORS {
 
+// Adds the products of two 16-bit numbers a lane.
 #if defined(__AVX512VNNI__)
-inline constexpr int kUnitBytes = 4;
-inline constexpr bool kSignedInput = false;
-inline Ints add_product(Ints sum, Ints input, Ints weights) { return _mm512_dpbusd_epi32(sum, input, weights); }
+inline Ints add_pairs(Ints sum, Ints input, Ints weights) { return _mm512_dpwssd_epi32(sum, input, weights); }
 #elif defined(__AVX2__)
-inline constexpr int kUnitBytes = 2;
-inline constexpr bool kSignedInput = false;
-inline Ints add_product(Ints sum, Ints input, Ints weights) {
+inline Ints add_pairs(Ints sum, Ints input, Ints weights) {
     return _mm256_add_epi32(sum, _mm256_madd_epi16(input, weights));
 }
+#else
+inline Ints add_pairs(Ints sum, Ints input, Ints weights) {
+    const int16x8_t x = vreinterpretq_s16_s32(input), w = vreinterpretq_s16_s32(weights);
+    return vaddq_s32(sum, vpaddq_s32(vmull_s16(vget_low_s16(x), vget_low_s16(w)), vmull_high_s16(x, w)));
+}
+#endif
+
+// Adds the products of a unit. Transformed kernels need fewer products, but of 16 bits: in two and three dimensions
+// they are faster from this many channels on.
+#if defined(__AVX512VNNI__)
+inline constexpr int kUnitBytes = 4, kTransformFlat = 256, kTransformDeep = 96;
+inline constexpr bool kSignedInput = false;
+inline Ints add_product(Ints sum, Ints input, Ints weights) { return _mm512_dpbusd_epi32(sum, input, weights); }
 #elif defined(__ARM_FEATURE_DOTPROD)
-inline constexpr int kUnitBytes = 4;
+inline constexpr int kUnitBytes = 4, kTransformFlat = INT32_MAX, kTransformDeep = INT32_MAX;
 inline constexpr bool kSignedInput = true; // input less 128, as the instruction wants both sides signed
 inline Ints add_product(Ints sum, Ints input, Ints weights) {
     return vdotq_s32(sum, vreinterpretq_s8_s32(input), vreinterpretq_s8_s32(weights));
 }
 #else
-inline constexpr int kUnitBytes = 2;
+inline constexpr int kUnitBytes = 2, kTransformFlat = 8, kTransformDeep = 8;
 inline constexpr bool kSignedInput = false;
-inline Ints add_product(Ints sum, Ints input, Ints weights) {
-    const int16x8_t x = vreinterpretq_s16_s32(input), w = vreinterpretq_s16_s32(weights);
-    return vaddq_s32(sum, vpaddq_s32(vmull_s16(vget_low_s16(x), vget_low_s16(w)), vmull_high_s16(x, w)));
-}
+inline Ints add_product(Ints sum, Ints input, Ints weights) { return add_pairs(sum, input, weights); }
 #endif
 
 // Sixteen bytes of a row, at a stride of one or two.
@@ -48,25 +55,25 @@ template <int kStride> inline Bytes take(const std::uint8_t* from) {
 #endif
 
 // Units from the bytes of their lanes.
-#if defined(__ARM_FEATURE_DOTPROD)
-inline void join(const Bytes* lanes, std::int32_t* to) {
-    const uint8x16_t flip = vdupq_n_u8(0x80);
-    const uint8x16x4_t flipped = {veorq_u8(lanes[0], flip), veorq_u8(lanes[1], flip), veorq_u8(lanes[2], flip),
-                                  veorq_u8(lanes[3], flip)};
-    vst4q_u8(reinterpret_cast<std::uint8_t*>(to), flipped);
-}
-#elif defined(__aarch64__)
-inline void join(const Bytes* lanes, std::int32_t* to) {
-    auto* halves = reinterpret_cast<std::uint16_t*>(to);
-    vst2q_u16(halves, uint16x8x2_t{vmovl_u8(vget_low_u8(lanes[0])), vmovl_u8(vget_low_u8(lanes[1]))});
-    vst2q_u16(halves + 16, uint16x8x2_t{vmovl_high_u8(lanes[0]), vmovl_high_u8(lanes[1])});
+#if defined(__aarch64__)
+template <int kUnit> inline void join(const Bytes* lanes, std::int32_t* to) {
+    if constexpr (kUnit == 4) {
+        const uint8x16_t flip = vdupq_n_u8(kSignedInput ? 0x80 : 0);
+        const uint8x16x4_t flipped = {veorq_u8(lanes[0], flip), veorq_u8(lanes[1], flip), veorq_u8(lanes[2], flip),
+                                      veorq_u8(lanes[3], flip)};
+        vst4q_u8(reinterpret_cast<std::uint8_t*>(to), flipped);
+    } else {
+        auto* halves = reinterpret_cast<std::uint16_t*>(to);
+        vst2q_u16(halves, uint16x8x2_t{vmovl_u8(vget_low_u8(lanes[0])), vmovl_u8(vget_low_u8(lanes[1]))});
+        vst2q_u16(halves + 16, uint16x8x2_t{vmovl_high_u8(lanes[0]), vmovl_high_u8(lanes[1])});
+    }
 }
 #else
-inline void join(const Bytes* lanes, std::int32_t* to) {
+template <int kUnit> inline void join(const Bytes* lanes, std::int32_t* to) {
     auto* vectors = reinterpret_cast<__m128i*>(to);
     const __m128i low = _mm_unpacklo_epi8(lanes[0], lanes[1]), high = _mm_unpackhi_epi8(lanes[0], lanes[1]);
     __m128i next_low = _mm_setzero_si128(), next_high = next_low;
-    if constexpr (kUnitBytes == 4) {
+    if constexpr (kUnit == 4) {
         next_low = _mm_unpacklo_epi8(lanes[2], lanes[3]);
         next_high = _mm_unpackhi_epi8(lanes[2], lanes[3]);
         _mm_storeu_si128(vectors, _mm_unpacklo_epi16(low, next_low));

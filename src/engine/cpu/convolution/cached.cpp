@@ -18,12 +18,15 @@ bool is_depthwise(const Sweep& sweep) { return sweep.channels == 1 && sweep.out_
 bool is_bytes(const LayerCall& call) { return call.input().type == kU8; }
 std::uint32_t order_of(const LayerCall& call) { return call.constants() > 0 ? call.constant(kWeights).layout : 0; }
 
+bool is_transformed(const LayerCall& call, const Sweep& sweep) {
+    return !is_depthwise(sweep) && order_of(call) == kTransformedBlocks;
+}
+
 // Scratch memory of the layer's own sums.
-std::uint64_t own_need(const LayerCall& call, const Sweep& sweep) {
-    const bool transformed = !is_depthwise(sweep) && order_of(call) == kTransformedBlocks;
-    if (!is_bytes(call)) return transformed ? transformed_scratch(sweep) : float_scratch(sweep);
-    const std::uint64_t kernels = std::uint64_t{9} * sweep.channels * sweep.out_channels;
-    return up(byte_scratch(sweep), 16) + (transformed ? kernels : 0);
+std::uint64_t own_need(const LayerCall& call, Sweep sweep) {
+    sweep.transformed = is_transformed(call, sweep);
+    if (!is_bytes(call)) return float_scratch(sweep);
+    return up(byte_scratch(sweep), 16) + (sweep.transformed ? transformed_weights_size(sweep) : 0);
 }
 
 // The net's scratch tensor, or null when there is none that can be used.
@@ -74,8 +77,8 @@ std::uint32_t mf_KelN_Conv_Cached_Opt_FLOAT_OpEnv_KnlSlide(const OperatorCall& c
         return KELN_FAIL(kNetUnsupported, "[ERROR] mf_KelN_Conv_Cached_Opt_FLOAT_OpEnv_KnlSlide");
     };
     if (!describe(call, sweep) || !serves(call)) return refuse();
-    const bool transformed = !is_depthwise(sweep) && order_of(call) == kTransformedBlocks;
-    const std::uint64_t count = transformed ? transformed_count(sweep) : find_rows(call, sweep, sweep.weights);
+    sweep.transformed = is_transformed(call, sweep);
+    const std::uint64_t count = sweep.transformed ? transformed_count(sweep) : find_rows(call, sweep, sweep.weights);
     sweep.weights.data = call.packed_data<float>(kWeights, count);
     if (conv.has_bias != 0) sweep.bias = call.constant_data<float>(kBias, call.output().shape[kC]);
     if (sweep.weights.data == nullptr || (conv.has_bias != 0 && sweep.bias == nullptr)) return refuse();
@@ -87,11 +90,7 @@ std::uint32_t mf_KelN_Conv_Cached_Opt_FLOAT_OpEnv_KnlSlide(const OperatorCall& c
     for (std::uint32_t n = 0; n < call.output().shape[kN]; ++n) {
         sweep.in = batch_item<const float>(call.input(), n);
         sweep.out = batch_item<float>(call.output(), n);
-        if (transformed) {
-            run_transformed(sweep, scratch);
-        } else {
-            run(sweep, scratch);
-        }
+        run(sweep, scratch);
     }
     return kNetOk;
 }
@@ -106,21 +105,21 @@ std::uint32_t mf_KelN_Conv_Cached_Opt_U8_OpEnv_KnlSlide(const OperatorCall& call
     if (!describe(call, sweep) || !serves(call) || conv.shift > 63) return refuse();
     std::byte* const scratch = work_area(call, own_need(call, sweep));
     std::int32_t weight_zero = call.constant(kWeights).zero_point & 255;
-    if (!is_depthwise(sweep) && order_of(call) == kTransformedBlocks) {
-        // Bytes multiply faster than what they were transformed to, and come out the same.
+    if (conv.has_bias != 0) {
+        sweep.bias = call.constant_data<std::int32_t>(kBias, call.output().shape[kC]);
+        if (sweep.bias == nullptr) return refuse();
+    }
+    if (is_transformed(call, sweep)) {
         const auto* stored = call.packed_data<std::int16_t>(kWeights, transformed_count(sweep));
-        if (stored == nullptr) return refuse();
-        auto* kernels = reinterpret_cast<std::uint8_t*>(scratch + up(byte_scratch(sweep), 16));
+        sweep.transformed = true;
+        std::byte* const memory = scratch + up(byte_scratch(sweep), 16);
         const int inputs = (sweep.channels + 3) / 4 * 4;
-        if (!restore_kernels({2, inputs, sweep.channels, sweep.out_channels}, stored, kernels, weight_zero))
-            return refuse();
-        sweep.weights = {kernels, 0, 0, std::ptrdiff_t{9} * sweep.channels};
+        if (stored == nullptr || !take_transformed(stored, inputs, memory, sweep, weight_zero)) return refuse();
     } else {
         const std::uint64_t count = find_rows(call, sweep, sweep.weights);
         sweep.weights.data = call.packed_data<std::uint8_t>(kWeights, count);
+        if (sweep.weights.data == nullptr) return refuse();
     }
-    if (conv.has_bias != 0) sweep.bias = call.constant_data<std::int32_t>(kBias, call.output().shape[kC]);
-    if (sweep.weights.data == nullptr || (conv.has_bias != 0 && sweep.bias == nullptr)) return refuse();
     const std::uint32_t shift = conv.shift;
     sweep.out_scale = {&conv.multiplier, &shift, &weight_zero, false,
                        static_cast<std::uint8_t>(call.output().zero_point)};

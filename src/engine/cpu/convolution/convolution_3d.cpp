@@ -18,6 +18,10 @@ constexpr Border kBorders[] = {Border::kConstant, Border::kReplicate, Border::kR
 
 int number(std::uint32_t value) { return static_cast<int>(value); }
 
+bool is_transformed(const LayerCall& call) {
+    return call.constants() > 0 && call.constant(kWeights).layout == kTransformedBlocks3D;
+}
+
 bool describe_3d(const LayerCall& call, Sweep& sweep) {
     const auto& conv = call.layer<KelN_Conv3DLayer>();
     const KelN_Tensor& in = call.input();
@@ -43,6 +47,7 @@ bool describe_3d(const LayerCall& call, Sweep& sweep) {
     sweep.slices = number(conv.kernel_d);
     sweep.slice_step = static_cast<std::ptrdiff_t>(strides(in).plane);
     sweep.border = kBorders[conv.border_type];
+    sweep.transformed = is_transformed(call);
     return countable(sweep);
 }
 
@@ -55,18 +60,14 @@ std::uint64_t sums_scratch(const LayerCall& call, const Sweep& sweep) {
     return (bytes + 15) / 16 * 16;
 }
 
-// Where the slices of a window come from; this stands between the sums and the restored weights.
+// Where the slices of a window come from, or of two; this stands between the sums and the transformed weights.
 std::uint64_t slices_scratch(const Sweep& sweep) {
-    return (static_cast<std::uint64_t>(sweep.slices) * sizeof(int) + 15) / 16 * 16;
-}
-
-bool is_transformed(const LayerCall& call) {
-    return call.constants() > 0 && call.constant(kWeights).layout == kTransformedBlocks3D;
+    return (static_cast<std::uint64_t>(sweep.slices + 1) * sizeof(int) + 15) / 16 * 16;
 }
 
 // The weights in the order that their layout names, and the zero point of bytes. 0, or a code.
-template <class T>
-std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::byte* scratch, WeightRows<T>& weights,
+template <class Layer, class T>
+std::uint32_t find_weights(const OperatorCall& call, Layer& sweep, std::byte* scratch, WeightRows<T>& weights,
                            std::int32_t& zero) {
     const auto& conv = call.layer<KelN_Conv3DLayer>();
     const KelN_Tensor& source = call.constant(kWeights);
@@ -100,19 +101,14 @@ std::uint32_t find_weights(const OperatorCall& call, const Sweep& sweep, std::by
         break;
     case kTransformedBlocks3D: {
         if (conv.groups != 1 || !is_cube(3, 1)) return kNetUnsupported;
-        using Stored = std::conditional_t<sizeof(T) == 1, std::int16_t, float>;
-        const auto* stored =
-            call.packed_data<Stored>(kWeights, 64 * blocks * static_cast<std::uint64_t>(sweep.channels));
-        if (stored == nullptr) return kNetInvalid;
-        auto* plain = reinterpret_cast<T*>(scratch);
-        const TransformedKernels shape{3, sweep.channels, sweep.channels, sweep.out_channels};
+        const std::uint64_t room = 64 * blocks * static_cast<std::uint64_t>(sweep.channels);
         if constexpr (sizeof(T) == 1) {
-            if (!restore_kernels(shape, stored, plain, zero)) return kNetInvalid;
-        } else {
-            restore_kernels(shape, stored, plain);
+            const auto* stored = call.packed_data<std::int16_t>(kWeights, room);
+            const bool taken = stored != nullptr && take_transformed(stored, sweep.channels, scratch, sweep, zero);
+            return taken ? kNetOk : kNetInvalid;
         }
-        weights = {plain, 0, 0, step};
-        return kNetOk;
+        count = room;
+        break;
     }
     default: return kNetNotLoaded;
     }
@@ -129,15 +125,17 @@ void run_slices(const OperatorCall& call, const Layer& sweep, std::byte* scratch
     const std::ptrdiff_t plane = static_cast<std::ptrdiff_t>(strides(out).plane);
     const bool apart =
         sweep.weights.grouped > 0 && sweep.groups > 1 && !(sweep.channels == 1 && sweep.out_channels == 1);
+    const int depth = number(out.shape[kD]), together = sweep.transformed ? 2 : 1;
     for (std::uint32_t n = 0; n < out.shape[kN]; ++n) {
-        for (int z = 0; z < number(out.shape[kD]); ++z) {
-            for (int i = 0; i < sweep.slices; ++i) {
+        for (int z = 0; z < depth; z += together) {
+            for (int i = 0; i < sweep.slices + together - 1; ++i) {
                 const int slice = z * number(conv.stride_d) + i * number(conv.dilation_d) - conv.pad_front;
                 slices[i] = border_index(slice, number(in.shape[kD]), sweep.border);
             }
             for (int group = 0; group < (apart ? sweep.groups : 1); ++group) {
                 Layer part = sweep;
                 part.slice_index = slices;
+                part.out_slice_step = z + 1 < depth ? plane : 0;
                 part.in = batch_item<const T>(in, n) + group * sweep.channels * sweep.channel_step;
                 part.out = batch_item<T>(out, n) + group * sweep.out_channels * sweep.out_channel_step + z * plane;
                 if (apart) {
@@ -177,19 +175,19 @@ std::uint32_t run_bytes(const OperatorCall& call) {
     const auto& conv = call.layer<KelN_Conv3DLayer>();
     ByteSweep sweep{};
     if (!describe_3d(call, sweep) || call.constants() == 0 || conv.shift > 63) return kNetInvalid;
+    if (conv.has_bias != 0) sweep.bias = call.constant_data<std::int32_t>(kBias, call.output().shape[kC]);
+    if (conv.has_bias != 0 && sweep.bias == nullptr) return kNetInvalid;
+    // Transformed weights go with a plain bias, the others with one that carries the input's zero point.
+    if (sweep.transformed) sweep.in_zero = static_cast<std::uint8_t>(call.input().zero_point);
     std::byte* const slices = call.scratch + sums_scratch(call, sweep);
     std::byte* const more = slices + slices_scratch(sweep);
     std::int32_t weight_zero;
     if (const std::uint32_t result = find_weights(call, sweep, more, sweep.weights, weight_zero); result != kNetOk)
         return result;
-    if (conv.has_bias != 0) sweep.bias = call.constant_data<std::int32_t>(kBias, call.output().shape[kC]);
-    if (conv.has_bias != 0 && sweep.bias == nullptr) return kNetInvalid;
     const std::uint32_t shift = conv.shift;
     sweep.out_scale = {&conv.multiplier, &shift, &weight_zero, false,
                        static_cast<std::uint8_t>(call.output().zero_point)};
     sweep.border_value = reinterpret_cast<const std::uint8_t&>(conv.border_value);
-    // Transformed weights go with a plain bias, the others with one that carries the input's zero point.
-    if (is_transformed(call)) sweep.in_zero = static_cast<std::uint8_t>(call.input().zero_point);
     run_slices<ByteSweep, std::uint8_t>(call, sweep, call.scratch, reinterpret_cast<int*>(slices));
     return kNetOk;
 }
@@ -220,11 +218,8 @@ std::uint32_t mf_KelN_Conv3D_OpEnv_Setup(const OperatorCall& call) {
 std::uint64_t convolution_3d_scratch(const LayerCall& call) {
     Sweep sweep{};
     if (!describe_3d(call, sweep)) return 0;
-    const std::uint64_t restored =
-        is_transformed(call)
-            ? kernel_values(sweep) * static_cast<std::uint64_t>(sweep.out_channels) * element_size(call.input().type)
-            : 0;
-    return sums_scratch(call, sweep) + slices_scratch(sweep) + restored;
+    const bool prepares = sweep.transformed && call.input().type == kU8;
+    return sums_scratch(call, sweep) + slices_scratch(sweep) + (prepares ? transformed_weights_size(sweep) : 0);
 }
 
 std::uint32_t mf_KelN_Conv3D_FL_forward(const OperatorCall& call) {

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "engine/cpu/convolution/weight_orders.h"
 #include "engine/cpu/elementwise/activation.h"
 
 namespace nyxe::engine {
@@ -64,6 +65,30 @@ bool read_activation(const LayerCall& call, std::uint32_t code, FloatActivation&
     activation.top = fused.kind == Activation::kReLU6 ? 6.0F : std::numeric_limits<float>::infinity();
     activation.slopes = fused.slopes;
     return true;
+}
+
+bool take_transformed(const std::int16_t* stored, int inputs, std::byte* memory, ByteSweep& sweep, std::int32_t& zero) {
+    const TransformedKernels shape{sweep.slices == 1 ? 2 : 3, inputs, sweep.channels, sweep.out_channels};
+    auto* const kernels = reinterpret_cast<std::uint8_t*>(memory);
+    if (!restore_kernels(shape, stored, kernels, zero)) return false;
+    sweep.transformed = transforms_bytes(sweep);
+    if (sweep.transformed) {
+        auto* const starts = reinterpret_cast<std::int32_t*>(memory);
+        auto* const pairs = starts + (sweep.out_channels + 3) / 4 * 4;
+        pair_inputs(shape, stored, pairs);
+        start_sums(shape, stored, sweep.bias, sweep.in_zero, starts);
+        sweep.bias = starts;
+        sweep.pairs = pairs;
+    } else {
+        sweep.weights = {kernels, INT32_MAX, std::ptrdiff_t{4} * sweep.slices * sweep.kernel_size * sweep.channels, 0};
+    }
+    return true;
+}
+
+std::uint64_t transformed_weights_size(const Sweep& sweep) {
+    const auto blocks = static_cast<std::uint64_t>(sweep.out_channels + 3) / 4;
+    const auto pairs = static_cast<std::uint64_t>(sweep.channels + 1) / 2;
+    return 16 * blocks * (1 + pairs * (sweep.slices == 1 ? 16 : 64));
 }
 
 } // namespace nyxe::engine

@@ -32,4 +32,10 @@ template <class T> T* batch_item(const KelN_Tensor& tensor, std::size_t item) {
 // What a float layer does with its sums. False when it asks for what there is not, or lacks its slopes.
 bool read_activation(const LayerCall& call, std::uint32_t code, FloatActivation& activation);
 
+// Gives a sweep of bytes its transformed weights: as they are where that is faster, else the kernels as they were, with
+// their zero point. Bias and input zero point must be set. `memory` has room for transformed_weights_size() bytes, and
+// is used by the sweep. False: these numbers never were bytes.
+bool take_transformed(const std::int16_t* stored, int inputs, std::byte* memory, ByteSweep& sweep, std::int32_t& zero);
+std::uint64_t transformed_weights_size(const Sweep& sweep);
+
 } // namespace nyxe::engine

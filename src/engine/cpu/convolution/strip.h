@@ -26,26 +26,29 @@ struct StripPlan {
 
 StripPlan plan_strip(const Sweep& sweep, int unit);
 
-// Transformed 3 x 3 kernels make four outputs of sixteen products instead of 36. The strip is that of the 4 x 4 values
-// under each tile of 2 x 2 outputs.
+// Transformed kernels make four outputs of sixteen products instead of 36, and in three dimensions eight of 64 instead
+// of 216. The strip is that of the four values along each axis that lie under a tile of outputs, slice by slice.
 struct TransformPlan {
     static constexpr int kTiles = 48; // that go through together
     Sweep tiles;
-    StripPlan strip;
-    int inputs, outputs; // that the weights have room for
+    StripPlan strip;       // of one slice
+    int slices, positions; // under a tile, and its products
+    int inputs, outputs;   // that the weights have room for, inputs in units
     std::ptrdiff_t values, products, rows, end;
 };
 
-TransformPlan plan_transform(const Sweep& sweep);
+TransformPlan plan_transform(const Sweep& sweep, int unit);
 
 // The work itself, built for every processor (base) and for newer ones.
 struct SweepCode {
     void (*floats)(const FloatSweep& sweep, const StripPlan& plan, std::byte* scratch);
     void (*transformed_floats)(const FloatSweep& sweep, const TransformPlan& plan, std::byte* scratch);
     void (*bytes)(const ByteSweep& sweep, const StripPlan& plan, std::byte* scratch);
+    void (*transformed_bytes)(const ByteSweep& sweep, const TransformPlan& plan, std::byte* scratch);
     void (*float_product)(const FloatProduct& product);
     void (*byte_product)(const ByteProduct& product);
     int byte_unit;
+    int transform_flat, transform_deep; // from how many channels on it is faster for bytes
 };
 extern const SweepCode kBaseSweepCode, kNewerSweepCode;
 

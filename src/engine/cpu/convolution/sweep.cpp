@@ -80,21 +80,27 @@ int border_index(int index, int size, Border border) {
     return place < size ? place : (border == Border::kReflect ? period : period - 1) - place;
 }
 
-TransformPlan plan_transform(const Sweep& sweep) {
+TransformPlan plan_transform(const Sweep& sweep, int unit) {
     TransformPlan plan{};
+    plan.slices = sweep.slices == 1 ? 1 : 4;
+    plan.positions = 16 * plan.slices;
     plan.tiles = sweep;
+    plan.tiles.slices = 1;
     plan.tiles.stride_y = plan.tiles.stride_x = 2;
     plan.tiles.taps = kernel_taps(4, 4);
     plan.tiles.out_height = (sweep.out_height + 1) / 2;
     plan.tiles.out_width = (sweep.out_width + 1) / 2;
-    plan.strip = plan_strip(plan.tiles, 1);
-    plan.inputs = (sweep.channels + 3) / 4 * 4;
+    Sweep all = plan.tiles;
+    all.channels = (sweep.channels + unit - 1) / unit * unit * plan.slices;
+    plan.strip = plan_strip(all, unit);
+    plan.strip.planes /= plan.slices;
+    plan.inputs = unit > 1 || plan.slices > 1 ? plan.strip.planes : (sweep.channels + 3) / 4 * 4;
     plan.outputs = (sweep.out_channels + 3) / 4 * 4;
-    constexpr std::ptrdiff_t kBytes = 16 * TransformPlan::kTiles * 4; // of the sixteen values of each tile
+    const std::ptrdiff_t bytes = std::ptrdiff_t{4} * plan.positions * TransformPlan::kTiles; // of each tile's values
     plan.values = aligned(plan.strip.end + TransformPlan::kTiles * 4);
-    plan.products = plan.values + kBytes * sweep.channels;
-    plan.rows = plan.products + kBytes * 8;
-    plan.end = plan.rows + TransformPlan::kTiles * 4 * 4;
+    plan.products = plan.values + bytes * plan.strip.planes;
+    plan.rows = plan.products + bytes * 8;
+    plan.end = plan.rows + aligned(TransformPlan::kTiles * 4 * 4 + kSlack);
     return plan;
 }
 
@@ -122,25 +128,34 @@ bool countable(const Sweep& sweep) {
     return kernel <= kMostWeights && kernel * outputs <= kMostWeights;
 }
 
-std::size_t float_scratch(const Sweep& sweep) { return static_cast<std::size_t>(plan_strip(sweep, 1).end); }
+std::size_t float_scratch(const Sweep& sweep) {
+    return static_cast<std::size_t>(sweep.transformed ? plan_transform(sweep, 1).end : plan_strip(sweep, 1).end);
+}
 
 std::size_t byte_scratch(const Sweep& sweep) {
-    return static_cast<std::size_t>(std::max(plan_strip(sweep, 2).end, plan_strip(sweep, 4).end));
+    const std::ptrdiff_t transformed = sweep.transformed ? plan_transform(sweep, 2).end : 0;
+    return static_cast<std::size_t>(std::max({plan_strip(sweep, 2).end, plan_strip(sweep, 4).end, transformed}));
 }
 
-std::size_t transformed_scratch(const Sweep& sweep) { return static_cast<std::size_t>(plan_transform(sweep).end); }
-
-void run_transformed(const FloatSweep& sweep, std::byte* scratch) {
-    code().transformed_floats(sweep, plan_transform(sweep), scratch);
+bool transforms_bytes(const Sweep& sweep) {
+    const bool flat = sweep.slices == 1;
+    // What comes of the products is the sum times two for each axis.
+    const std::int64_t largest = std::int64_t{255} * 255 * sweep.channels * sweep.slices * sweep.kernel_size;
+    return std::min(sweep.channels, sweep.out_channels) >= (flat ? code().transform_flat : code().transform_deep) &&
+           largest * (flat ? 4 : 8) <= INT32_MAX;
 }
 
-void run(const FloatSweep& sweep, std::byte* scratch) { code().floats(sweep, plan_strip(sweep, 1), scratch); }
+void run(const FloatSweep& sweep, std::byte* scratch) {
+    if (sweep.transformed) return code().transformed_floats(sweep, plan_transform(sweep, 1), scratch);
+    code().floats(sweep, plan_strip(sweep, 1), scratch);
+}
+
+void run(const ByteSweep& sweep, std::byte* scratch) {
+    if (sweep.transformed) return code().transformed_bytes(sweep, plan_transform(sweep, 2), scratch);
+    code().bytes(sweep, plan_strip(sweep, code().byte_unit), scratch);
+}
 
 void run(const FloatProduct& product) { code().float_product(product); }
 void run(const ByteProduct& product) { code().byte_product(product); }
-
-void run(const ByteSweep& sweep, std::byte* scratch) {
-    code().bytes(sweep, plan_strip(sweep, code().byte_unit), scratch);
-}
 
 } // namespace nyxe::engine

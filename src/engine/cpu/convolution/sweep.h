@@ -63,6 +63,11 @@ struct Sweep {
     // Pairs of output columns that take the same input: the channels count twice, and the weights of the second column
     // lie this far behind those of the first one.
     int pair_weight = 0;
+
+    // Kernels of three values along each axis, at a stride of one, whose weights were transformed: see weight_orders.h.
+    // In three dimensions two slices of outputs, this far apart, are made from four of the input; 0: only the first.
+    bool transformed = false;
+    std::ptrdiff_t out_slice_step = 0;
 };
 
 // 0 none, 1 not below 0, 2 not above `top` either, 3 negative values times the channel's slope. NaN stays NaN.
@@ -96,6 +101,7 @@ struct ByteSweep : Sweep {
     std::uint8_t border_value = 0;
     int in_zero = 0; // subtracted from the input, border included
     WeightRows<std::uint8_t> weights;
+    const std::int32_t* pairs = nullptr; // transformed weights instead
     const std::int32_t* bias = nullptr;
     OutputScale out_scale;
     std::uint8_t* out;
@@ -107,12 +113,11 @@ bool countable(const Sweep& sweep);
 // The scratch memory that a sweep needs, on any processor.
 std::size_t float_scratch(const Sweep& sweep);
 std::size_t byte_scratch(const Sweep& sweep);
-std::size_t transformed_scratch(const Sweep& sweep);
 
 void run(const FloatSweep& sweep, std::byte* scratch);
 void run(const ByteSweep& sweep, std::byte* scratch);
 
-// Kernels of 3 x 3 at a stride of one, whose weights were transformed: see weight_orders.h.
-void run_transformed(const FloatSweep& sweep, std::byte* scratch);
+// Whether this processor sums bytes faster with transformed kernels, and the sums stay within 32 bits.
+bool transforms_bytes(const Sweep& sweep);
 
 } // namespace nyxe::engine

@@ -5,8 +5,10 @@
 
 namespace nyxe::engine {
 
-const SweepCode kBaseSweepCode = {NYXE_VECTORS::sweep_floats, NYXE_VECTORS::sweep_transformed,
-                                  NYXE_VECTORS::sweep_bytes,  NYXE_VECTORS::multiply,
-                                  NYXE_VECTORS::multiply,     NYXE_VECTORS::kUnitBytes};
+const SweepCode kBaseSweepCode = {NYXE_VECTORS::sweep_floats,  NYXE_VECTORS::sweep_transformed_floats,
+                                  NYXE_VECTORS::sweep_bytes,   NYXE_VECTORS::sweep_transformed_bytes,
+                                  NYXE_VECTORS::multiply,      NYXE_VECTORS::multiply,
+                                  NYXE_VECTORS::kUnitBytes,    NYXE_VECTORS::kTransformFlat,
+                                  NYXE_VECTORS::kTransformDeep};
 
 } // namespace nyxe::engine

@@ -65,11 +65,16 @@ struct FloatWork {
     using Unit = float;
     using Vector = Floats;
     static constexpr bool kActivates = true;
+    static Floats add(Floats sum, Floats value, Floats factor) { return add_product(sum, value, factor); }
 };
 struct ByteWork {
     using Unit = std::int32_t;
     using Vector = Ints;
     static constexpr bool kActivates = false;
+    static Ints add(Ints sum, Ints value, Ints factor) { return add_product(sum, value, factor); }
+};
+struct PairWork : ByteWork {
+    static Ints add(Ints sum, Ints value, Ints factor) { return add_pairs(sum, value, factor); }
 };
 
 // A block of neighbouring positions for several output channels.
@@ -117,7 +122,7 @@ template <class Work, int Channels, int Vectors> void sum(const Tile<Work>& tile
             repeat<Channels>(NYXE_STEP(c) {
                 const Vector factor = held(all(weights[c][weight]));
                 repeat<Vectors>(
-                    NYXE_STEP(v) { sums[c * Vectors + v] = add_product(sums[c * Vectors + v], values[v], factor); });
+                    NYXE_STEP(v) { sums[c * Vectors + v] = Work::add(sums[c * Vectors + v], values[v], factor); });
             });
         }
         in += plane_size;

@@ -153,6 +153,14 @@ inline Floats subtract(Floats a, Floats b) { return vsubq_f32(a, b); }
 #error "Vectors for this processor are missing"
 #endif
 
+// Lanes of whole numbers, and of two with 16 bits each, for plain arithmetic that wraps.
+using Words [[gnu::vector_size(4 * kLanes)]] = std::uint32_t;
+using Halves [[gnu::vector_size(4 * kLanes)]] = std::uint16_t;
+inline Words add(Words a, Words b) { return a + b; }
+inline Words subtract(Words a, Words b) { return a - b; }
+inline Halves add(Halves a, Halves b) { return a + b; }
+inline Halves subtract(Halves a, Halves b) { return a - b; }
+
 // Calls step(0) to step(kCount - 1) without a loop. Compilers keep small arrays in registers only if every index is
 // known early, and loops are unrolled late.
 template <int kCount, class Step> [[gnu::always_inline]] inline void repeat(const Step& step) {

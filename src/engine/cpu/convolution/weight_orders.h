@@ -31,9 +31,16 @@ struct TransformedKernels {
 
 // The kernels as they were, [output][input][taps].
 void restore_kernels(const TransformedKernels& shape, const float* transformed, float* kernels);
-// The same as bytes with a zero point that serves them all, which may be another one than they had. False: these
-// numbers never were bytes.
+// The same as bytes in blocks, with a zero point that serves them all, which may be another one than they had. False:
+// these numbers never were bytes.
 bool restore_kernels(const TransformedKernels& shape, const std::int16_t* transformed, std::uint8_t* kernels,
                      std::int32_t& zero);
+
+// Transformed kernels with each two inputs of an output side by side, by position, block, pair and channel of the
+// block.
+void pair_inputs(const TransformedKernels& shape, const std::int16_t* transformed, std::int32_t* pairs);
+// What the sums of each output begin with: its bias, or none, less what the input's zero point adds to them.
+void start_sums(const TransformedKernels& shape, const std::int16_t* transformed, const std::int32_t* bias, int in_zero,
+                std::int32_t* starts);
 
 } // namespace nyxe::engine
