@@ -96,7 +96,10 @@ std::unique_ptr<GpuFrame> GpuFrame::create(KelN_Net& net, int width, int height,
     return env.failed() ? nullptr : std::move(made);
 }
 
-GpuFrame::~GpuFrame() { gpu_.env().finish(); } // kernels may still be writing
+GpuFrame::~GpuFrame() {
+    const FailuresTo own_log(gpu_.env(), log_failure);
+    gpu_.env().finish(); // kernels may still be writing
+}
 
 bool GpuFrame::take(View<const std::uint16_t> noisy) {
     const ocl::Mapped frame(gpu_.env(), frame_);
