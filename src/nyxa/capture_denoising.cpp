@@ -78,8 +78,8 @@ void CaptureRun::take_back_merged() {
     correct_denoised(noisy, merged());
 }
 
-void CaptureRun::correct_denoised(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
-    dissolve_clouds(noisy, denoised);
+void CaptureRun::correct_denoised(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) const {
+    dissolve_clouds(noisy, denoised, set_.black_doubt);
     calm_colours(noisy, denoised);
     restore_patterns(noisy, denoised);
 }

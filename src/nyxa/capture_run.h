@@ -86,7 +86,7 @@ private:
     void wait_for_denoiser(const _tag_RAWImage& frame);
 
     // Takes away the clouds and colour noise that it has left, and gives back the patterns that it took.
-    static void correct_denoised(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised);
+    void correct_denoised(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) const;
 
     void make_gain_map();
     bool gpu_merges() const { return choose_merges(engine_, param_, set_.tuning)[0] == MergeMode::kPlexo; }

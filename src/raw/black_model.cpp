@@ -107,14 +107,15 @@ int move_level(_tag_RAWImage& frame, BlockMeans& blocks, int position, float by)
 }
 
 // Each of the first frames, which tell, has levels of its own; the burst has what they show together.
-int move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, std::size_t telling, std::size_t burst) {
+void move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, std::size_t telling, std::size_t burst,
+                 BlackModel& found) {
     constexpr float kSure = 4;        // standard deviations
     constexpr float kMostLight = 80;  // in a darker frame
     constexpr float kDoubt = 0.1f;    // of it: shutters are a little off, and lamps flicker
     constexpr int kFewest = 20;       // blocks
     constexpr float kRounded = 0.01f; // variance that even samples without noise leave
     const cv::Mat brightest = mean_of(blocks.subspan(burst));
-    const float drift = drift_of(blocks.subspan(burst), light_of(brightest));
+    const float drift = found.drift = drift_of(blocks.subspan(burst), light_of(brightest));
     cv::Vec4f sums, weights = cv::Vec4f::all(1e-9f); // by certainty: 1 / variance
     for (std::size_t i = 0; i < telling; ++i) {
         const ShownBlack shown(as_mat(blocks[i]), brightest, share_of_light(frames[i], frames.back()));
@@ -140,12 +141,18 @@ int move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, s
             if (std::abs(level) > kSure * error) move_level(frames[i], blocks[i], position, level);
         }
     }
-    int most = 0;
-    for (int position = 0; position < 4; ++position)
-        if (std::abs(sums[position]) > kSure * std::sqrt(weights[position]))
+    // Darker frames may drift alike by chance. In the burst, too, nothing is darker than black.
+    const cv::Mat light = light_of(brightest);
+    std::vector<float> lights = values_of(light, light == light);
+    const cv::Vec4f levels(sums[0] / weights[0], sums[1] / weights[1], sums[2] / weights[2], sums[3] / weights[3]);
+    const float excess = levels.dot(cv::Vec4f::all(0.25f)) - std::max(quantile(lights, 0.05), 0.0f);
+    for (int position = 0; position < 4; ++position) {
+        const float unsure = kSure / std::sqrt(weights[position]);
+        const float level = levels[position] - std::clamp(excess, 0.0f, unsure);
+        if (std::abs(level) > unsure)
             for (std::size_t i = burst; i < frames.size(); ++i)
-                most = std::max(most, move_level(frames[i], blocks[i], position, sums[position] / weights[position]));
-    return most;
+                found.moved = std::max(found.moved, move_level(frames[i], blocks[i], position, level));
+    }
 }
 
 // The glow of each column of the frame, for each row of blocks. These may end before the frame does.
@@ -194,7 +201,7 @@ BlackModel mend_black(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blo
             for (int i = 0; i < static_cast<int>(frame.means.size()); ++i)
                 for (float& mean : frame.means[static_cast<std::size_t>(i)]) mean -= black.glow.at<float>(i);
     }
-    if (!cut) black.moved = move_levels(frames, blocks, telling, longest);
+    if (!cut) move_levels(frames, blocks, telling, longest, black);
     black.columns = find_column_offsets(frames.first(telling), frames[longest], higher);
     if (!black.columns.empty()) higher += cv::repeat(black.columns, higher.rows, 1);
     if (!black.glow.empty() || !black.columns.empty()) subtract(frames, higher);

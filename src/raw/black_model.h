@@ -15,6 +15,7 @@ namespace nyxe {
 // How much higher black lies than the camera says. What isn't surely there is 0 or empty.
 struct BlackModel {
     int moved = 0;   // the most by which a level of the longest exposure is wrong
+    float drift = 0; // by how much black typically differs between its frames: no level is known better
     cv::Mat glow;    // by block
     cv::Mat columns; // one row
 };

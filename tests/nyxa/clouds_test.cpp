@@ -44,7 +44,7 @@ double left_of_wave(const Walls& walls, BayerChannel channel) {
             denoised.record().view().at(x, y) = static_cast<std::uint16_t>(wall(x, y) + cloud + 0.5f);
             noisy.record().view().at(x, y) = static_cast<std::uint16_t>(std::max(wall(x, y) + spread(random), 0.0f));
         }
-    dissolve_clouds(noisy.record(), denoised.record());
+    dissolve_clouds(noisy.record(), denoised.record(), 0);
     double product = 0, power = 0;
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) {
@@ -58,10 +58,11 @@ double left_of_wave(const Walls& walls, BayerChannel channel) {
 }
 
 // How far off the mean of a colour is afterwards, as a share, where the denoiser made it `error` times as bright.
-double off_mean(float light, float noise, BayerChannel channel, float error) {
+// The merged frame lies `too_low`, and it is known that it may.
+double off_mean(float light, float noise, BayerChannel channel, float error, float too_low = 0) {
     Frame noisy, denoised;
     std::mt19937 random(7);
-    std::normal_distribution<float> spread(light, noise);
+    std::normal_distribution<float> spread(light - too_low, noise);
     const auto has_channel = [&](int x, int y) { return y % 2 * 2 + x % 2 == bayer_positions(ZBP_RGGB)[channel]; };
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) {
@@ -72,7 +73,7 @@ double off_mean(float light, float noise, BayerChannel channel, float error) {
         }
     _tag_RAWImage merged = noisy.record();
     std::ranges::fill(merged.black_level, kBlackLevel);
-    dissolve_clouds(merged, denoised.record());
+    dissolve_clouds(merged, denoised.record(), too_low);
     double sum = 0;
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x)
@@ -88,6 +89,7 @@ TEST(Clouds, ShadowsHaveTheColourThatTheirNoiseLiesAbout) {
         for (const float error : {0.85f, 1.0f, 1.15f})
             EXPECT_NEAR(off_mean(100, 150, channel, error), 0, 0.04) << channel << ", " << error;
     EXPECT_NEAR(off_mean(1000, 50, kRed, 1.05f), 0.05, 0.005) << "what noise doesn't bring to black stays";
+    EXPECT_NEAR(off_mean(20, 150, kRed, 1, 30), 0, 0.1) << "what may be the error of black stays";
 }
 
 TEST(Clouds, OfLightDissolveInTheNoiseAndEdgesStay) {

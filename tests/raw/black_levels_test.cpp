@@ -62,6 +62,7 @@ TEST(BlackLevels, AreWhereDarkerExposuresShowThem) {
         double late = 1;
         std::uint32_t dark_level = 1024, burst_level = 1024;
         float dark_gain = 16;
+        double least_light = 40;
     };
     for (const Case& c : {Case{"as reported", {1024, 1024, 1024}},
                           {"late shutter", {1024, 1024, 1024}, 1.05},
@@ -69,8 +70,9 @@ TEST(BlackLevels, AreWhereDarkerExposuresShowThem) {
                           {"far higher", {2600, 2600, 2600}, 1, 2600, 2600},
                           {"lower", {990, 990, 990}, 1.05, 990, 990},
                           {"another in each frame", {1060, 970, 1070}, 1, 1060, 1024},
-                          {"no gain to compare by", {1024, 1024, 1024}, 1, 1024, 1024, 0}}) {
-        const std::array<double, 4> light = {40, 200, 500, 6000};
+                          {"no gain to compare by", {1024, 1024, 1024}, 1, 1024, 1024, 0},
+                          {"higher by chance", {1060, 1019, 1029}, 1, 1060, 1024, 16, 0}}) {
+        const std::array<double, 4> light = {c.least_light, 200, 500, 6000};
         std::array<double, 4> less = light;
         for (double& field : less) field *= c.late / 16;
         const Frame dark(c.black[0], 1024, less), bright(c.black[1], 1024, light), last(c.black[2], 1024, light);

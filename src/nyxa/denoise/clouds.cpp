@@ -51,7 +51,7 @@ struct Means {
 
 class Clouds {
 public:
-    Clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised)
+    Clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, float black_doubt)
         : cols_((denoised.width + kSide - 1) / kSide), rows_((denoised.height + kSide - 1) / kSide),
           light_(cols_, rows_), red_(cols_, rows_), blue_(cols_, rows_), gains_(3, light_.value),
           drift_(rows_, cols_, CV_32FC(kFacts)) {
@@ -64,7 +64,7 @@ public:
         });
         constexpr int kWide = 17; // areas: over fewer of them the noise shows
         cv::blur(drift_, wide_drift_, {kWide, kWide}, {-1, -1}, cv::BORDER_CONSTANT); // nothing beyond the frame tells
-        parallel_each(rows_, [&](int y) { set_light(y); });
+        parallel_each(rows_, [&](int y) { set_light(y, kBlack + black_doubt); });
         constexpr float kFarthest = 2; // deviations squared: faint textures differ by little more
         calm_light(light_, cols_, rows_, kFarthest);
         calm_colours();
@@ -118,14 +118,16 @@ private:
         }
     }
 
-    // The denoiser must guess where black cuts the noise off, and errs by colour. Wide areas tell how far.
-    void set_light(int y) {
+    // The denoiser must guess where black cuts the noise off, and errs by colour. Wide areas tell how far,
+    // but what they show below `darkest` may be the error of black alone: nothing gets darker there.
+    void set_light(int y, float darkest) {
         constexpr float kLeast = 0.01f; // fewer areas tell nothing
         for (int x = 0; x < cols_; ++x) {
             const float *const own = drift_.ptr<float>(y, x), *const wide = wide_drift_.ptr<float>(y, x);
             const auto mean = [&](std::size_t i) {
-                return std::max(gains_[i].row(y)[x] + own[2 * i + 1] * wide[2 * i] / (wide[2 * i + 1] + kLeast),
-                                kBlack);
+                const float light = gains_[i].row(y)[x];
+                return std::max(light + own[2 * i + 1] * wide[2 * i] / (wide[2 * i + 1] + kLeast),
+                                std::min(light, darkest));
             };
             const float red = mean(0), green = mean(1), blue = mean(2), light = (red + 2 * green + blue) / 4;
             light_.value.row(y)[x] = light;
@@ -173,9 +175,9 @@ private:
 
 } // namespace
 
-void dissolve_clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised) {
+void dissolve_clouds(const _tag_RAWImage& noisy, const _tag_RAWImage& denoised, float black_doubt) {
     constexpr int kMargin = kSide / 2; // gains change from centre to centre of the areas
-    const Clouds clouds(noisy, denoised);
+    const Clouds clouds(noisy, denoised, black_doubt);
     const int count = (kMargin + denoised.width + kSide - 1) / kSide;
     const auto bytes = sizeof(std::uint16_t) * static_cast<std::size_t>(denoised.width);
     const auto white = static_cast<float>((1 << denoised.depth) - 1);

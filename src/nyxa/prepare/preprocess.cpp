@@ -5,6 +5,7 @@
 #include <span>
 
 #include "base/bayer.h"
+#include "base/convert.h"
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -203,7 +204,12 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     share_black_levels({burst, frames.end()});
     if (bracket.exposures == 3) share_black_levels({frames.begin() + bracket.middle, burst});
     adjust_lsc_table(param.lensShading, set.tuning.lsc_strength);
-    if (result == KEL_NYXE_OK) mend_sensor_faults(frames, bracket.burst, step);
+    if (result == KEL_NYXE_OK) {
+        const _tag_RAWImage& last = frames.back();
+        const float gain = usable_gain(last.ispGain) * std::max(last.adrc_gain, 1.0f);
+        set.black_doubt =
+            mend_sensor_faults(frames, bracket.burst, step) * gain * usable_gain(std::ranges::max(last.awb_gain));
+    }
     adjust_blacklevel({burst, frames.end()}, set.tuning);
     if (result != KEL_NYXE_OK) return result;
 

@@ -22,7 +22,8 @@ struct FrameSet {
     const std::uint16_t* reference_source = nullptr;
     cv::Mat reference_copy; // the samples of the last of `hdr_frames`: the merge rewrites the frame that it came from
     CaptureTuning tuning;
-    bool at_work = false; // on the samples; before, `frames` can still be put back as they came
+    float black_doubt = 0; // how far off the black of the burst may typically be, once all gains are applied
+    bool at_work = false;  // on the samples; before, `frames` can still be put back as they came
 };
 
 // `set.frames` holds the capture. Sets the reference index, the valid rectangle and the lens-shading tables of `param`.

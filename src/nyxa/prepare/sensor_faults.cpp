@@ -13,7 +13,7 @@
 
 namespace nyxe {
 
-void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step) {
+float mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step) {
     using PRAX_qv::logPrint, PRAX_qv::kInfo;
     logPrint(kInfo, "%d samples glow", calm_glowing_samples(frames, burst));
     if (whiten_full_samples(frames, burst)) logPrint(kInfo, "samples are full below white");
@@ -35,6 +35,7 @@ void mend_sensor_faults(std::vector<_tag_RAWImage>& frames, int burst, int step)
         if (level_exposure(frames[i], blocks[i], frames.back(), blocks.back()))
             logPrint(kInfo, "lamps flicker in frame %d", static_cast<int>(i));
     if (calm_row_noise(brightest)) logPrint(kInfo, "rows had offsets of their own");
+    return black.drift;
 }
 
 } // namespace nyxe
