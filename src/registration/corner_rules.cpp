@@ -8,17 +8,19 @@ namespace nyxe::registration {
 
 namespace {
 
-constexpr TrackRules kCellCorners = {CornerKind::kCells, 128, 44};
+constexpr TrackRules kCellCorners = {CornerKind::kCells, 128, 44, 16};
+// Where the darker exposures are black, peaks would follow their noise.
+constexpr TrackRules kCellsAlone = {CornerKind::kCells, 128, 44};
 constexpr TrackRules kPeakCorners = {CornerKind::kPeaks, 97, 84};
 
 // By CornerUser.
 constexpr CornerRules kRules[] = {
-    {kCellCorners, {.sample = 5, .most_turn = 4, .shift = 3}, true},
+    {kCellsAlone, {.sample = 5, .most_turn = 4, .shift = 3}, true},
     {kCellCorners, {.sample = 5, .most_turn = 4, .shift = 0}, false},
     {kCellCorners, {.sample = 5, .most_turn = 4, .shift = 0}, false},
     {kPeakCorners, {.sample = 4, .most_turn = 4, .shift = 0}, false},
     // What the search of the whole picture has missed is often a strong turn.
-    {kCellCorners, {.sample = 5, .most_turn = 7, .shift = 0}, false},
+    {kCellsAlone, {.sample = 5, .most_turn = 7, .shift = 0}, false},
 };
 
 } // namespace

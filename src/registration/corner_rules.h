@@ -16,6 +16,7 @@ struct TrackRules {
     CornerKind corners;
     int most_corners;
     int most_different_bits; // of the 256 that tell what a corner looks like
+    int enough = 0;          // of fewer corners, most may show who passes: peaks take their place
 };
 
 struct FitRules {

@@ -20,23 +20,29 @@ CornerGrid corner_grid(cv::Size size, int most_corners) {
 
 } // namespace
 
-CornerTracker::CornerTracker(const cv::Mat& image, const TrackRules& rules) : rules_(rules), image_(image) {
-    if (rules.corners == CornerKind::kPeaks)
-        flow_levels_ = flow_pyramid(image, true);
-    else
-        for (const cv::Mat& level : gray_pyramid(image, level_count(image.size())))
-            levels_.push_back({level, calcGradientXY(level)});
-    corners_ = find_corners();
+CornerTracker::CornerTracker(const cv::Mat& image, const TrackRules& rules)
+    : rules_(rules), kind_(rules.corners), image_(image) {
+    find_corners();
+    if (std::ssize(corners_) < rules.enough) {
+        kind_ = CornerKind::kPeaks;
+        find_corners();
+    }
     descriptors_ = describe(image, corners_);
 }
 
-std::vector<cv::Point2f> CornerTracker::find_corners() const {
-    if (rules_.corners == CornerKind::kPeaks) return lumfa_select_corners(image_, rules_.most_corners);
-    return calcHarrisMinEigenValue3x3(levels_[0].gradients, corner_grid(size(), rules_.most_corners));
+void CornerTracker::find_corners() {
+    if (kind_ == CornerKind::kPeaks) {
+        flow_levels_ = flow_pyramid(image_, true);
+        corners_ = lumfa_select_corners(image_, rules_.most_corners);
+        return;
+    }
+    for (const cv::Mat& level : gray_pyramid(image_, level_count(size())))
+        levels_.push_back({level, calcGradientXY(level)});
+    corners_ = calcHarrisMinEigenValue3x3(levels_[0].gradients, corner_grid(size(), rules_.most_corners));
 }
 
 std::vector<Descriptor> CornerTracker::describe(const cv::Mat& image, const std::vector<cv::Point2f>& points) const {
-    if (rules_.corners == CornerKind::kPeaks) return lumfa_brief_descriptors(image, points);
+    if (kind_ == CornerKind::kPeaks) return lumfa_brief_descriptors(image, points);
     std::vector<Descriptor> descriptors;
     for (const cv::Point2f& point : points)
         descriptors.push_back(compute_binary_descriptor(image, {cvFloor(point.x), cvFloor(point.y)}));
@@ -44,7 +50,7 @@ std::vector<Descriptor> CornerTracker::describe(const cv::Mat& image, const std:
 }
 
 std::vector<std::optional<cv::Point2f>> CornerTracker::follow(const cv::Mat& image) const {
-    const bool peaks = rules_.corners == CornerKind::kPeaks;
+    const bool peaks = kind_ == CornerKind::kPeaks;
     const std::vector<cv::Mat> pyramid =
         peaks ? flow_pyramid(image, false) : gray_pyramid(image, static_cast<int>(levels_.size()));
     std::vector<std::optional<cv::Point2f>> found(corners_.size());

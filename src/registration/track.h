@@ -36,11 +36,12 @@ public:
     cv::Size size() const { return image_.size(); }
 
 private:
-    std::vector<cv::Point2f> find_corners() const;
+    void find_corners();
     std::vector<std::optional<cv::Point2f>> follow(const cv::Mat& image) const;
     std::vector<Descriptor> describe(const cv::Mat& image, const std::vector<cv::Point2f>& points) const;
 
     const TrackRules& rules_;
+    CornerKind kind_;
     cv::Mat image_;
     std::vector<ReferenceLevel> levels_; // of corners by cells
     std::vector<cv::Mat> flow_levels_;   // of peaks
