@@ -18,19 +18,6 @@ namespace {
 
 std::atomic<int> g_threads = -1;
 
-// Some cameras report too little gain in the dark.
-void correct_gains(md& record) {
-    if (record.luxindex < 100) return;
-    float factor = 1.0f;
-    if ((record.cameramode & ~0xFF) == 0x1000) {
-        if (record.luxindex > 480) factor = (record.luxindex - 400) / 100 + 1;
-        if (record.cameramode == 0x1080) record.sensorgain /= 100;
-    } else if (record.cameramode == 0x48C && record.luxindex > 400) {
-        factor = (record.luxindex - 400) / 100 + 1;
-    }
-    record.ispgain *= factor;
-}
-
 } // namespace
 
 void lumfa_denoise_hook(lumfa_workspace&) {}
@@ -50,7 +37,6 @@ int lumfa_run(md& record) {
         errno = EINVAL;
         return KEL_NYXE_ERR_INVALID_PARAM;
     }
-    correct_gains(record);
     tell_gain(record);
     times.end("lumfa camera");
     return guarded([&] {

@@ -34,13 +34,13 @@ struct md {
     std::array<float, 3> wbbgr = {1, 1, 1};
     float ispgain = 1; // applied to the result
     float sensorgain = 1;
-    float adrcgain = 1; // for the log, as the next
+    float adrcgain = 1; // for the log, as all up to the number of faces
     float shutter = 0;
     float luxindex = 0;
-    std::int32_t scenemode = 0; // for the log, as the next
+    std::int32_t scenemode = 0;
     std::int32_t camerastate = 0;
     std::int32_t cameramode = 0;
-    std::int32_t facecnt = 0; // for the log
+    std::int32_t facecnt = 0;
     std::int32_t count = -4;
     // The reference; one beyond the last means the last, -n the sharpest of the first n + 1, and -count or less the
     // middle one. Afterwards the one chosen.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include <opencv2/imgproc.hpp>
+
 #include "base/convert.h"
 #include "base/mat.h"
 #include "base/parallel.h"
@@ -61,6 +63,13 @@ template <class Correct> void for_each_green(cv::Mat& frame, cv::Mat& work, int 
 }
 
 } // namespace
+
+cv::Mat soften_mask(const cv::Mat& mask, int side, cv::Size size) {
+    cv::Mat soft;
+    cv::boxFilter(mask, soft, CV_8U, {side, side});
+    cv::resize(soft, soft, size, 0, 0, cv::INTER_LINEAR);
+    return soft;
+}
 
 void raw_GIC(cv::Mat& frame, cv::Mat& work, int threshold, int bits, int bayer, GreenNeighbours neighbours) {
     const int white = static_cast<int>(white_level(bits));

@@ -12,6 +12,9 @@ enum class GreenNeighbours {
     kWide = 1    // the four diagonal ones and the four at a distance of two, without the sample
 };
 
+// Masks say where a filter works. This gives one soft edges, `side` pixels wide, and enlarges it to `size`.
+cv::Mat soften_mask(const cv::Mat& mask, int side, cv::Size size);
+
 // Green-imbalance correction: brings the greens of red and blue rows together, whose difference would show as a maze.
 void raw_GIC(cv::Mat& frame, cv::Mat& work, int threshold, int bits, int bayer, GreenNeighbours neighbours);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <opencv2/imgproc.hpp>
+#include <opencv2/video/tracking.hpp>
 
 #include "registration/min_max_filter.h"
 
@@ -16,6 +17,8 @@ constexpr int kBorder = 3;
 constexpr int kLeastSide = 9; // of an image in which they can be placed
 constexpr std::size_t kLeastPeaks = 4;
 constexpr int kCellsAcross = 16;
+const cv::Size kWindow(21, 21); // in which a peak is followed
+constexpr int kTopLevel = 2;
 constexpr float kLeastShare = 0.5f; // of the strongest corner of a cell
 
 struct Peak {
@@ -85,6 +88,26 @@ std::vector<cv::Point2f> lumfa_select_corners(const cv::Mat& image, int most) {
     }
     cv::cornerSubPix(image, corners, {2, 2}, {-1, -1}, {cv::TermCriteria::COUNT + cv::TermCriteria::EPS, 10, 0.01});
     return corners;
+}
+
+std::vector<cv::Mat> flow_pyramid(const cv::Mat& image, bool reference) {
+    std::vector<cv::Mat> levels;
+    cv::buildOpticalFlowPyramid(image, levels, kWindow, kTopLevel, reference, cv::BORDER_REFLECT_101,
+                                cv::BORDER_REPLICATE, false);
+    return levels;
+}
+
+// One at a time, which OpenCV does on the thread that asks: its own loops leave a second caller a single core.
+std::optional<cv::Point2f> follow_peak(const std::vector<cv::Mat>& reference, const std::vector<cv::Mat>& frame,
+                                       cv::Point2f peak) {
+    constexpr double kLeastEigenvalue = 1e-5; // dark corners have faint edges
+    const cv::TermCriteria steps(cv::TermCriteria::COUNT | cv::TermCriteria::EPS, 20, 0.01);
+    const std::vector<cv::Point2f> from = {peak};
+    std::vector<cv::Point2f> to;
+    std::vector<std::uint8_t> followed;
+    cv::calcOpticalFlowPyrLK(reference, frame, from, to, followed, cv::noArray(), kWindow, kTopLevel, steps, 0,
+                             kLeastEigenvalue);
+    return followed[0] != 0 ? std::optional(to[0]) : std::nullopt;
 }
 
 } // namespace nyxe::registration

@@ -13,9 +13,15 @@ namespace nyxe::registration {
 
 namespace {
 
-constexpr int kRadius = 10; // windows of 21 x 21 pixels
-constexpr int kOne = 16;    // displacements count in sixteenths of a pixel
-constexpr int kMargin = 3;  // pixels between a found place and the border of the image
+constexpr int kRadius = 10;              // windows of 21 x 21 pixels
+constexpr int kOne = 16;                 // displacements count in sixteenths of a pixel
+constexpr int kMargin = 3;               // pixels between a found place and the border of the image
+constexpr int kMostSteps = 10;           // on each level
+constexpr double kCoarsePrecision = 0.4; // the step that ends them, in pixels
+constexpr double kFinePrecision = 0.04;
+constexpr int kFarthest = 10;             // pixels of a level that a point may be corrected by
+constexpr double kLeastDeterminant = 256; // of the mean gradients around a point, in gray levels per pixel
+constexpr int kLeastCorner = 20;          // twice their smaller eigenvalue
 
 struct Window {
     int left, top, right, bottom; // right and bottom exclusive
@@ -29,8 +35,9 @@ struct Hessian {
     double xx, xy, yy;
 
     double determinant() const { return xx * yy - xy * xy; }
-    bool is_corner(int least) const {
-        return twice_smaller_eigenvalue(static_cast<int>(xx), static_cast<int>(xy), static_cast<int>(yy)) >= least;
+    bool is_corner() const {
+        return twice_smaller_eigenvalue(static_cast<int>(xx), static_cast<int>(xy), static_cast<int>(yy)) >=
+               kLeastCorner;
     }
 };
 
@@ -113,9 +120,8 @@ bool inside(cv::Point place, cv::Size size, int margin) {
 // Follows one point on one level after the other.
 class Search {
 public:
-    Search(const TrackRules& rules, const std::vector<ReferenceLevel>& reference, const std::vector<cv::Mat>& frame,
-           cv::Point point)
-        : rules_(rules), reference_(reference), frame_(frame), point_(point) {}
+    Search(const std::vector<ReferenceLevel>& reference, const std::vector<cv::Mat>& frame, cv::Point point)
+        : reference_(reference), frame_(frame), point_(point) {}
 
     // From there to here in the frame, in sixteenths of a pixel. Nothing when the surroundings don't settle it.
     std::optional<cv::Point> run() const {
@@ -134,20 +140,20 @@ private:
         const cv::Point point(point_.x >> level, point_.y >> level);
         const Window window = window_around(point, frame.size());
         const Hessian hessian = calcHessianMatrix(reference.gradients, window);
-        if (hessian.determinant() < rules_.least_determinant) return false;
-        const double precision = level > 0 ? rules_.coarse_precision : rules_.fine_precision;
+        if (hessian.determinant() < kLeastDeterminant) return false;
+        const double precision = level > 0 ? kCoarsePrecision : kFinePrecision;
         const cv::Point start = shift;
-        for (int i = 0; i < rules_.most_steps; ++i) {
+        for (int i = 0; i < kMostSteps; ++i) {
             const Window part = visible_part(window, {shift.x >> 4, shift.y >> 4}, frame.size());
             if (part.empty()) return false;
             const Step step = solve(hessian, calcMatrixB_Fixed(reference, frame, part, shift));
             if (!step.below(std::max(frame.cols, frame.rows))) return false;
-            shift = moved(shift, step, level > 0 && rules_.whole_pixels);
+            shift = moved(shift, step, level > 0);
             if (!inside(point + cv::Point(shift.x >> 4, shift.y >> 4), frame.size(), level > 0 ? 1 : kMargin))
                 return false;
             if (step.below(precision)) break;
         }
-        return rules_.farthest == 0 || largest(shift - start) < rules_.farthest || largest(shift) < rules_.farthest;
+        return largest(shift - start) < kFarthest || largest(shift) < kFarthest;
     }
 
     static cv::Point moved(cv::Point shift, const Step& step, bool whole_pixels) {
@@ -158,7 +164,6 @@ private:
         return {along(shift.x, step.x), along(shift.y, step.y)};
     }
 
-    const TrackRules& rules_;
     const std::vector<ReferenceLevel>& reference_;
     const std::vector<cv::Mat>& frame_;
     cv::Point point_;
@@ -166,12 +171,12 @@ private:
 
 } // namespace
 
-std::optional<cv::Point2f> calcOnePointOffsetXY(const TrackRules& rules, const std::vector<ReferenceLevel>& reference,
+std::optional<cv::Point2f> calcOnePointOffsetXY(const std::vector<ReferenceLevel>& reference,
                                                 const std::vector<cv::Mat>& frame, cv::Point2f point) {
     const cv::Point pixel = point;
     const Hessian corner = calcHessianMatrix(reference[0].gradients, window_around(pixel, frame[0].size()));
-    if (!inside(pixel, frame[0].size(), 2) || !corner.is_corner(rules.least_corner)) return std::nullopt;
-    const std::optional<cv::Point> shift = Search(rules, reference, frame, pixel).run();
+    if (!inside(pixel, frame[0].size(), 2) || !corner.is_corner()) return std::nullopt;
+    const std::optional<cv::Point> shift = Search(reference, frame, pixel).run();
     if (!shift) return std::nullopt;
     return point + cv::Point2f(*shift) / kOne;
 }

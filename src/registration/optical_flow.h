@@ -6,7 +6,6 @@
 
 #include <opencv2/core.hpp>
 
-#include "registration/corner_rules.h"
 #include "registration/pyramid.h"
 
 namespace nyxe::registration {
@@ -18,7 +17,7 @@ struct ReferenceLevel {
 
 // Searches from the coarsest level down. Returns where the point lies in the frame, or nothing when the surroundings of
 // the point do not settle it or the search runs out of the image.
-std::optional<cv::Point2f> calcOnePointOffsetXY(const TrackRules& rules, const std::vector<ReferenceLevel>& reference,
+std::optional<cv::Point2f> calcOnePointOffsetXY(const std::vector<ReferenceLevel>& reference,
                                                 const std::vector<cv::Mat>& frame, cv::Point2f point);
 
 } // namespace nyxe::registration

@@ -7,11 +7,22 @@
 
 #include "base/log.h"
 #include "registration/camera_motion.h"
+#include "registration/four_pairs.h"
 
 namespace nyxe::registration {
 
 namespace {
 
+constexpr double kDegree = 3.14 / 180;
+
+constexpr int kSample = 5;           // pairs that make a guess
+constexpr int kMostGuesses = 1000;   // as many as it takes to draw one good sample
+constexpr double kConfidence = 0.99; // with this probability
+constexpr double kTolerance = 1;     // pixels between a pair and a map that it agrees with
+constexpr int kSpread = 16;          // the pairs of a sample lie this part of the picture's shorter side apart
+constexpr double kBend = kDegree;    // least tangent between three of them, so that they lie on no line
+constexpr double kLeastSize = 0.95;  // share of its length that a side of the picture keeps, and the other way round
+constexpr double kError = 0.1; // pixels that a pair is typically off: few pairs leave the rest to what hands usually do
 constexpr double kExact = 1e-4; // pixels: the pairs alone decide
 
 struct UnitPair {
@@ -22,15 +33,15 @@ using UnitPairs = std::vector<UnitPair>;
 // Draws samples whose pairs lie apart and on no line, in both images.
 class Sampler {
 public:
-    Sampler(const FitRules& rules, const std::vector<PointPair>& pairs, cv::Size size)
-        : rules_(rules), pairs_(pairs), order_(pairs.size()), apart_(least_distance(rules, size)) {
+    Sampler(const std::vector<PointPair>& pairs, cv::Size size)
+        : pairs_(pairs), order_(pairs.size()), apart_(least_distance(size)) {
         std::iota(order_.begin(), order_.end(), std::size_t{0});
     }
 
     // Indices of the pairs; too few when this time they did not suffice.
     std::vector<std::size_t> ransac_pick_samples() {
         std::vector<std::size_t> sample;
-        for (std::size_t i = 0; i < order_.size() && std::ssize(sample) < rules_.sample; ++i) {
+        for (std::size_t i = 0; i < order_.size() && std::ssize(sample) < kSample; ++i) {
             std::swap(order_[i], order_[i + random_.next() % (order_.size() - i)]);
             if (fits(sample, order_[i])) sample.push_back(order_[i]);
         }
@@ -38,10 +49,9 @@ public:
     }
 
 private:
-    static float least_distance(const FitRules& rules, cv::Size size) {
+    static int least_distance(cv::Size size) {
         const int side = std::min(size.width, size.height);
-        if (rules.spread <= 0) return 0;
-        return side < 80 ? 4.0f : std::floor(static_cast<float>(rules.spread * side));
+        return side < 80 ? 4 : side / kSpread;
     }
 
     bool fits(const std::vector<std::size_t>& sample, std::size_t next) const {
@@ -54,16 +64,15 @@ private:
             if (std::abs(way.x) + std::abs(way.y) <= apart_) return false;
             for (std::size_t m = j + 1; m < sample.size(); ++m) {
                 const cv::Point2d other = pairs_[sample[m]].*where - pairs_[sample[j]].*where;
-                if (std::abs(way.cross(other)) < rules_.bend * std::abs(way.dot(other))) return false;
+                if (std::abs(way.cross(other)) < kBend * std::abs(way.dot(other))) return false;
             }
         }
         return true;
     }
 
-    const FitRules& rules_;
     const std::vector<PointPair>& pairs_;
     std::vector<std::size_t> order_;
-    float apart_;
+    int apart_;
     cv::RNG random_{~std::uint64_t{0}};
 };
 
@@ -87,8 +96,8 @@ bool ransac_check_model(const FitRules& rules, const Homography& h, cv::Size siz
         corners[i] = map_point(h, corner);
     }
     const auto keeps = [&](double along, double across, double length) {
-        return along > rules.least_size * length && along * rules.least_size < length &&
-               std::abs(across) <= rules.most_turn * along;
+        return along > kLeastSize * length && along * kLeastSize < length &&
+               std::abs(across) <= rules.most_turn * kDegree * along;
     };
     return keeps(corners[1].x - corners[0].x, corners[1].y - corners[0].y, size.width) &&
            keeps(corners[3].x - corners[2].x, corners[3].y - corners[2].y, size.width) &&
@@ -107,11 +116,11 @@ public:
     std::optional<Homography> run() const {
         std::optional<Motion> best;
         UnitPairs agreed;
-        Sampler sampler(rules_, pairs_, size_);
-        for (int i = 0, guesses = rules_.most_guesses; i < guesses; ++i) {
+        Sampler sampler(pairs_, size_);
+        for (int i = 0, guesses = kMostGuesses; i < guesses; ++i) {
             UnitPairs sample;
             for (const std::size_t index : sampler.ransac_pick_samples()) sample.push_back(in_units_[index]);
-            if (std::ssize(sample) < rules_.sample) continue;
+            if (std::ssize(sample) < kSample) continue;
             const Motion guess = fit(sample, kExact);
             UnitPairs company = supporters(guess);
             if (company.size() <= agreed.size() || !plausible(guess)) continue;
@@ -119,9 +128,9 @@ public:
             agreed = std::move(company);
             guesses = updateIterNum5(agreed.size());
         }
-        if (std::ssize(agreed) < rules_.sample) return std::nullopt;
+        if (std::ssize(agreed) < kSample) return std::nullopt;
         PRAX_qv::logPrint(PRAX_qv::kInfo, "ptNum:%d", static_cast<int>(agreed.size()));
-        const Motion refined = fit(agreed, rules_.error);
+        const Motion refined = fit(agreed, kError);
         return plane_.to_pixels(plausible(refined) ? refined : *best);
     }
 
@@ -131,7 +140,7 @@ public:
         for (const PointPair& pair : pairs_) sum += cv::Point2d(pair.frame - pair.reference);
         sum /= static_cast<double>(pairs_.size());
         for (const PointPair& pair : pairs_)
-            if (cv::norm(cv::Point2d(pair.frame - pair.reference) - sum) > rules_.tolerance) return std::nullopt;
+            if (cv::norm(cv::Point2d(pair.frame - pair.reference) - sum) > kTolerance) return std::nullopt;
         return Homography{1, 0, sum.x, 0, 1, sum.y, 0, 0, 1};
     }
 
@@ -142,7 +151,7 @@ private:
     bool plausible(const Motion& motion) const { return ransac_check_model(rules_, plane_.to_pixels(motion), size_); }
 
     UnitPairs supporters(const Motion& motion) const {
-        const double most = rules_.tolerance / plane_.unit();
+        const double most = kTolerance / plane_.unit();
         UnitPairs result;
         for (const UnitPair& pair : in_units_) {
             const cv::Point2d apart = move_point(motion, pair.from) - pair.to;
@@ -155,8 +164,8 @@ private:
     int updateIterNum5(std::size_t agreed) const {
         const double share = static_cast<double>(agreed) / static_cast<double>(pairs_.size());
         if (share >= 1) return 0;
-        const double guesses = std::log(1 - rules_.confidence) / std::log1p(-std::pow(share, rules_.sample));
-        return static_cast<int>(std::min<double>(guesses, rules_.most_guesses));
+        const double guesses = std::log(1 - kConfidence) / std::log1p(-std::pow(share, kSample));
+        return static_cast<int>(std::min<double>(guesses, kMostGuesses));
     }
 
     const FitRules& rules_;
@@ -169,9 +178,13 @@ private:
 } // namespace
 
 std::optional<Homography> ransac_homography(const FitRules& rules, const std::vector<PointPair>& pairs, cv::Size size) {
+    if (rules.sample == 4) {
+        const std::optional<Homography> map = lumfa_ransac_homography(pairs);
+        return map && ransac_check_model(rules, *map, size) ? map : std::nullopt;
+    }
     const int count = static_cast<int>(pairs.size());
     const MapSearch search(rules, pairs, size);
-    if (count >= rules.least_pairs) return search.run();
+    if (count >= kSample) return search.run();
     return rules.shift > 0 && count >= rules.shift ? search.shift() : std::nullopt;
 }
 

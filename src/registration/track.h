@@ -1,6 +1,7 @@
 // The feature tracker: corner points of one reference image, followed into other images of the same size.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -32,14 +33,18 @@ public:
     Tracks track_frame(const cv::Mat& image) const;
 
     const std::vector<cv::Point2f>& corners() const { return corners_; }
-    cv::Size size() const { return levels_[0].image.size(); }
+    cv::Size size() const { return image_.size(); }
 
 private:
-    std::vector<cv::Point2f> find_corners() const;
+    void find_corners();
+    std::vector<std::optional<cv::Point2f>> follow(const cv::Mat& image) const;
     std::vector<Descriptor> describe(const cv::Mat& image, const std::vector<cv::Point2f>& points) const;
 
     const TrackRules& rules_;
-    std::vector<ReferenceLevel> levels_;
+    CornerKind kind_;
+    cv::Mat image_;
+    std::vector<ReferenceLevel> levels_; // of corners by cells
+    std::vector<cv::Mat> flow_levels_;   // of peaks
     std::vector<cv::Point2f> corners_;
     std::vector<Descriptor> descriptors_;
 };

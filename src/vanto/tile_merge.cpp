@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "vanto/blurred_tiles.h"
-#include "vanto/tile_sharpness.h"
 
 namespace nyxe::vanto {
 
@@ -23,41 +22,16 @@ TileMerger::TileMerger(const Burst& burst, const Motions& motions, int margin, c
       work_(1, memory_manager) {}
 
 void TileMerger::merge(int left, int top, View<std::uint16_t> result) {
-    cut_reference(left, top);
-    const FrameTile& reference = tiles_[static_cast<std::size_t>(burst_.reference)];
-    for (std::size_t i = 0; i < tiles_.size(); ++i) {
-        if (is_reference(i)) continue;
-        cut_frame(i, left, top);
-        if (!blurred_) weigh_tile(reference, work_[0].expected, tiles_[i], strength_.tolerance, weights_[i]);
-    }
-    blend(left, top, result);
-}
-
-void TileMerger::FinishBurstTile(int left, int top, std::span<const TileMaps> maps, View<std::uint16_t> result) {
-    cut_reference(left, top);
-    for (std::size_t i = 0; i < tiles_.size(); ++i) {
-        if (is_reference(i)) continue;
-        cut_frame(i, left, top);
-        weights_[i] = maps[i].doubts;
-        weigh_doubts(tiles_[i], strength_.tolerance.strict, weights_[i]);
-        favour_sharp_frames(maps[i].sharpness, weights_[i]);
-    }
-    blend(left, top, result);
-}
-
-void TileMerger::cut_reference(int left, int top) {
-    const auto reference = static_cast<std::size_t>(burst_.reference);
-    cut_tile(burst_.frames[reference], burst_.layout, left - margin_, top - margin_, tiles_[reference]);
-    expect_noise(tiles_[reference], burst_.noise, work_[0].expected);
-}
-
-void TileMerger::cut_frame(std::size_t frame, int left, int top) {
-    cut_moved_tile(burst_.frames[frame], burst_.layout, motions_[frame], left - margin_, top - margin_, tiles_[frame]);
-}
-
-// What the frames' weights make of the tile.
-void TileMerger::blend(int left, int top, View<std::uint16_t> result) {
     Work& work = work_[0];
+    const int first_col = left - margin_, first_row = top - margin_;
+    FrameTile& reference = tiles_[static_cast<std::size_t>(burst_.reference)];
+    cut_tile(burst_.frames[static_cast<std::size_t>(burst_.reference)], burst_.layout, first_col, first_row, reference);
+    expect_noise(reference, burst_.noise, work.expected);
+    for (std::size_t i = 0; i < tiles_.size(); ++i) {
+        if (is_reference(i)) continue;
+        cut_moved_tile(burst_.frames[i], burst_.layout, motions_[i], first_col, first_row, tiles_[i]);
+        if (!blurred_) weigh_tile(reference, work.expected, tiles_[i], strength_.tolerance, weights_[i]);
+    }
     if (blurred_)
         merge_blurred(left, top);
     else

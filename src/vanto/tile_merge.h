@@ -2,14 +2,13 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <vector>
 
 #include "base/buffer.h"
 #include "base/view.h"
 #include "raw/blurred_burst.h"
+#include "vanto/alignment.h"
 #include "vanto/mend.h"
-#include "vanto/prepared_tiles.h"
 
 namespace nyxe::vanto {
 
@@ -32,9 +31,6 @@ public:
     // Writes the tile whose core begins at this cell, as far as it lies in the frame.
     void merge(int left, int top, View<std::uint16_t> result);
 
-    // The same where the frames have been compared already: `maps` are those of this tile, by frame.
-    void FinishBurstTile(int left, int top, std::span<const TileMaps> maps, View<std::uint16_t> result);
-
     // How much the frames counted there on average, in blocks of 4 x 4 samples: 255 for frames like the reference.
     void write_weights(int left, int top, View<std::uint16_t> map) const;
 
@@ -50,9 +46,6 @@ private:
 
     bool is_reference(std::size_t frame) const { return static_cast<int>(frame) == burst_.reference; }
     int core() const { return kTileSide - 2 * margin_; }
-    void cut_reference(int left, int top);
-    void cut_frame(std::size_t frame, int left, int top);
-    void blend(int left, int top, View<std::uint16_t> result);
     void average_row(int y);
     void merge_blurred(int left, int top);
     void write(int left, int top, View<std::uint16_t> result) const;

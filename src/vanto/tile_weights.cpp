@@ -131,8 +131,8 @@ void expect_noise(const FrameTile& reference, const FrameNoise& noise, ExpectedN
     }
 }
 
-void find_doubts(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile, float excused,
-                 BlockPlane& doubts) {
+void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,
+                const Tolerance& tolerance, BlockPlane& weights) {
     constexpr float kClear = 0.8f, kClearAlone = 3; // such an excess halves the weight: fewer samples are less sure
     Differences differences;
     compare(reference, tile, expected, differences);
@@ -141,27 +141,16 @@ void find_doubts(const FrameTile& reference, const ExpectedNoise& expected, cons
     sum_neighbours(differences.excess, around);
     FieldPlane faint;
     find_faint(differences, expected, faint);
-    const auto counted = [&](float wrong) { return std::max(wrong - excused, 0.0f); };
+    const auto counted = [&](float wrong) { return std::max(wrong - tolerance.excused, 0.0f); };
     for (int y = 0; y < kTileBlocks; ++y) {
+        const BlockRow noise = noise_of(tile, y);
         for (int x = 0; x < kTileBlocks; ++x) {
             const float detail = std::max(counted(around[y][x] / 9) / kClear, counted(alone[y][x]) / kClearAlone);
             const float square = detail * detail; // little of it is noise, more is none
-            doubts[y][x] = std::max(square * square, counted(faint[y / kField][x / kField]));
+            const float doubt = std::max(square * square, counted(faint[y / kField][x / kField]));
+            weights[y][x] = noise[x] > 0 ? 1 / (noise[x] + tolerance.strict * doubt) : 0;
         }
     }
-}
-
-void weigh_doubts(const FrameTile& tile, float strict, BlockPlane& doubts) {
-    for (int y = 0; y < kTileBlocks; ++y) {
-        const BlockRow noise = noise_of(tile, y);
-        for (int x = 0; x < kTileBlocks; ++x) doubts[y][x] = noise[x] > 0 ? 1 / (noise[x] + strict * doubts[y][x]) : 0;
-    }
-}
-
-void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,
-                const Tolerance& tolerance, BlockPlane& weights) {
-    find_doubts(reference, expected, tile, tolerance.excused, weights);
-    weigh_doubts(tile, tolerance.strict, weights);
 }
 
 } // namespace nyxe::vanto

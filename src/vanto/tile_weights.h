@@ -57,13 +57,6 @@ struct Tolerance {
     float excused = 0; // the part of it that does not, in units of the noise's variance
 };
 
-// How much speaks against a frame, block by block: 0 where noise explains all.
-void find_doubts(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile, float excused,
-                 BlockPlane& doubts);
-
-// Turns these doubts into weights.
-void weigh_doubts(const FrameTile& tile, float strict, BlockPlane& doubts);
-
 // The weight of a frame that differs by noise alone is the inverse of its noise, 1 or a little more; that of the
 // reference is 1.
 void weigh_tile(const FrameTile& reference, const ExpectedNoise& expected, const FrameTile& tile,

@@ -17,7 +17,6 @@
 #include "vanto/last_frame.h"
 #include "vanto/plain/burst_denoise.h"
 #include "vanto/plain/corner_alignment.h"
-#include "vanto/prepared_tiles.h"
 #include "vanto/tile_grid.h"
 #include "vanto/tile_merge.h"
 #include "vanto/valid_area.h"
@@ -38,7 +37,6 @@ struct VANTOHandle {
     OvlxImage format{}; // of the frames
     Burst burst;
     Motions motions;
-    std::optional<PreparedTiles> prepared; // where frames come one by one
     std::optional<plain::BurstDenoise> plain;
 };
 
@@ -84,6 +82,11 @@ RawLight light_of(const VANTOHandle& handle) {
     return light;
 }
 
+// The plain method alone takes frames one by one.
+bool merges_plainly(const VANTOHandle& handle) {
+    return handle.method == Method::kPlain || handle.mode == VantoWorkMode::kOneByOne;
+}
+
 // The digital gain of the result. Whoever still takes the burst applies it later.
 float merged_gain(const VANTOHandle& handle) {
     return handle.mode == VantoWorkMode::kOneByOne ? 1 : handle.info.fISPGain;
@@ -93,9 +96,8 @@ bool is_there(VANTOHandle& handle, std::size_t frame) {
     return handle.mode != VantoWorkMode::kOneByOne || handle.arrivals.wait_for(frame, handle.cancelled);
 }
 
-// Nothing when cancelled. Frames that come one by one are handed to `prepare` with their motion.
-template <class Alignment, class Prepare>
-Motions align_frames(VANTOHandle& handle, Alignment&& alignment, const Prepare& prepare) {
+// Nothing when cancelled. Frames that come one by one are compared to the reference at once.
+template <class Alignment> Motions align_frames(VANTOHandle& handle, Alignment&& alignment) {
     const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
     const std::size_t count = handle.burst.frames.size(), at_once = one_by_one ? 1 : kFramesAtOnce;
     Motions motions;
@@ -104,50 +106,36 @@ Motions align_frames(VANTOHandle& handle, Alignment&& alignment, const Prepare& 
         if (handle.cancelled() || !is_there(handle, first)) return {};
         for (registration::PictureMotion& motion : alignment.align(first, std::min(at_once, count - first)))
             motions.push_back(std::move(motion));
-        if (one_by_one && static_cast<int>(first) != handle.burst.reference) prepare(first, motions[first]);
+        if (one_by_one && static_cast<int>(first) != handle.burst.reference)
+            handle.plain->prepare(first, motions[first]);
     }
     return motions;
 }
 
 Motions align_frames(VANTOHandle& handle) {
-    const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
     Burst& burst = handle.burst;
-    const auto reference = static_cast<std::size_t>(burst.reference);
-    if (!is_there(handle, reference)) return {};
-    burst.noise = measure_noise(burst.frames[reference], burst.layout);
-    if (one_by_one) {
-        const int excused = dead_zone(handle.info.fSensorGain * handle.info.fISPGain);
-        handle.prepared.emplace(burst, static_cast<float>(excused), handle.memory_manager);
-        handle.prepared->prepare(reference, nullptr);
-    }
-    return align_frames(handle, BurstAlignment(burst),
-                        [&](std::size_t frame, const registration::PictureMotion& motion) {
-                            handle.prepared->prepare(frame, &motion);
-                        });
+    burst.noise = measure_noise(burst.frames[static_cast<std::size_t>(burst.reference)], burst.layout);
+    return align_frames(handle, BurstAlignment(burst));
 }
 
 Motions align_frames_plainly(VANTOHandle& handle) {
     const bool one_by_one = handle.mode == VantoWorkMode::kOneByOne;
     const Burst& burst = handle.burst;
-    if (!is_there(handle, static_cast<std::size_t>(burst.reference))) return {};
+    const auto reference = static_cast<std::size_t>(burst.reference);
+    if (!is_there(handle, reference)) return {};
     handle.plain.emplace(burst, handle.info, one_by_one, handle.memory_manager);
-    const auto prepare = [&](std::size_t frame, const registration::PictureMotion& motion) {
-        handle.plain->prepare(frame, motion);
-    };
-    if (one_by_one) prepare(static_cast<std::size_t>(burst.reference), {});
-    return align_frames(handle, plain::CornerAlignment(burst, light_of(handle)), prepare);
+    if (one_by_one) handle.plain->prepare(reference, {});
+    return align_frames(handle, plain::CornerAlignment(burst, light_of(handle)));
 }
 
 int merge_tiles(VANTOHandle& handle, const BurstRunParams& params, View<std::uint16_t> result,
                 View<std::uint16_t> weights) {
-    const PreparedTiles* prepared = handle.prepared ? &*handle.prepared : nullptr;
-    const float excused = prepared ? prepared->excused() : static_cast<float>(params.DiffTor);
-    const MergeStrength strength = {{params.distanceScale, excused},
+    const MergeStrength strength = {{params.distanceScale, static_cast<float>(params.DiffTor)},
                                     0.01f * static_cast<float>(std::clamp(params.gainLevel, 0, 100)),
-                                    merged_gain(handle)};
+                                    handle.info.fISPGain};
     const raw::BlurredBurst blurred =
         measure_blur(handle.burst, handle.motions, strength.tolerance, handle.memory_manager);
-    const int margin = blurred || prepared ? kWideMargin : kTileMargin;
+    const int margin = blurred ? kWideMargin : kTileMargin;
     std::vector<TileMerger> mergers;
     for (int i = 0; i < kWorkers; ++i) {
         mergers.emplace_back(handle.burst, handle.motions, margin, blurred ? &blurred : nullptr, strength,
@@ -160,10 +148,7 @@ int merge_tiles(VANTOHandle& handle, const BurstRunParams& params, View<std::uin
         share_tiles(first, std::min(first + kTilesAtOnce, grid.count()), [&](std::size_t worker, int tile) {
             TileMerger& merger = mergers[worker];
             const int left = grid.left(tile), top = grid.top(tile);
-            if (prepared)
-                merger.FinishBurstTile(left, top, prepared->maps(tile), result);
-            else
-                merger.merge(left, top, result);
+            merger.merge(left, top, result);
             if (!weights.empty()) merger.write_weights(left, top, weights);
         });
     }
@@ -209,7 +194,6 @@ void KVANTO_FrameReady(VANTOHandle& handle, int frame) {
 
 int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& frames, int reference) {
     handle.motions.clear();
-    handle.prepared.reset();
     handle.plain.reset();
     const bool fit = !frames.empty() && frames.size() <= KEL_NYXE_MAX_FRAMES && reference >= 0 &&
                      reference < std::ssize(frames) &&
@@ -225,7 +209,7 @@ int KVANTO_ProcessFrames_MT(VANTOHandle& handle, const std::vector<OvlxImage>& f
         if (*std::max_element(burst.layout.black.begin(), burst.layout.black.end()) > kMostBlack)
             return static_cast<int>(KEL_NYXE_ERR_INVALID_PARAM);
         handle.format = frames[0];
-        handle.motions = handle.method == Method::kPlain ? align_frames_plainly(handle) : align_frames(handle);
+        handle.motions = merges_plainly(handle) ? align_frames_plainly(handle) : align_frames(handle);
         return static_cast<int>(handle.motions.empty() ? KEL_NYXE_ERR_CANCELLED : KEL_NYXE_OK);
     });
 }

@@ -81,9 +81,9 @@ int SelectReferenceFrame(const std::vector<OvlxImage>& frames, int candidates, c
 
 enum class VantoWorkMode {
     kAllFramesReady,
-    // The camera still takes the burst: each frame is aligned and compared as soon as it is there, and counts more
-    // where it is sharper. The gains of the capture take the place of DiffTor, and the merged frame gets no digital
-    // gain.
+    // The camera still takes the burst. The plain method merges it, whichever was chosen: each frame is aligned and
+    // compared as soon as it is there, and counts more where it is sharper. The gains of the capture take the place of
+    // DiffTor, and the merged frame gets no digital gain.
     kOneByOne,
 };
 void KVANTO_WorkModeSet(VANTOHandle& handle, VantoWorkMode mode);

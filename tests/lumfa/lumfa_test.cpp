@@ -150,8 +150,8 @@ TEST(Lumfa, LensShadingBrightensEachColourByItsPlace) {
                 const double gain = channel == kRed ? 1 + static_cast<double>(x / 2) / (kWidth / 2 - 1)
                                                     : gains[static_cast<std::size_t>(channel)][0];
                 const int black = record.blacklevel[0];
-                const double expected = std::clamp(
-                    black + gain * (before[static_cast<std::size_t>(y) * kWidth + x] - black), 0.0, 16383.0);
+                const double expected =
+                    std::clamp(black + gain * (before[static_cast<std::size_t>(y) * kWidth + x] - black), 0.0, 16383.0);
                 worst = std::max(worst, std::abs(frames[0].view().at(x, y) - expected) / (expected + 100));
             }
         EXPECT_LT(worst, 0.01) << bayer;

@@ -49,6 +49,22 @@ TEST(Tracker, FollowsAShakenNoisyImage) {
         }
 }
 
+// At dusk hardly anything has a clear edge, yet what there is tells the motion.
+TEST(Tracker, FollowsWhatIsFaintAtDusk) {
+    const cv::Size size(512, 384);
+    const cv::Mat reference = faint_image(size, kIdentity, 0.5, 1);
+    for (const CornerUser user : {CornerUser::kMf, CornerUser::kVanto, CornerUser::kLumfa})
+        for (const Homography& truth : {hand_shake(size, 0, 3.5, -0.3), hand_shake(size, 0.5, -8, 5)}) {
+            SCOPED_TRACE(static_cast<int>(user));
+            const CornerTracker faint = tracker(reference, user);
+            const cv::Mat image = faint_image(size, truth, 0.5, 2);
+            EXPECT_GT(std::ssize(faint.track_frame(image).pairs), std::ssize(faint.corners()) / 2);
+            const auto found = CornerMotion(reference, user).find({image})[0];
+            ASSERT_TRUE(found);
+            EXPECT_LT(corner_error(*found, truth, size), 1);
+        }
+}
+
 TEST(CornerMotion, FindsNothingWhereNothingIs) {
     const cv::Mat flat(384, 512, CV_8UC1, cv::Scalar(30));
     const cv::Mat image = textured_image(flat.size());

@@ -56,6 +56,23 @@ TEST(PlainMerge, StrengthFollowsTheGain) {
     EXPECT_EQ(BuildMergeWeightTable(1000)[511], 0);
 }
 
+TEST(PlainTones, ShowLightFromBlackToWhite) {
+    const auto lut = BuildToneLut(64);
+    EXPECT_EQ(lut[64], 0);
+    EXPECT_EQ(lut[65], 1); // 0.073425 at the first of 63 steps
+    EXPECT_EQ(lut[500], 207);
+    EXPECT_EQ(lut[1023], 253);
+    EXPECT_TRUE(std::is_sorted(lut.begin(), lut.end()));
+}
+
+TEST(PlainMerge, NoisierCapturesExcuseMore) {
+    const struct {
+        float gain;
+        int zone;
+    } cases[] = {{9.9f, 10}, {74, 18}, {255.5f, 40}, {300, 50}, {1e20f, 50}};
+    for (const auto& c : cases) EXPECT_EQ(dead_zone(c.gain), c.zone) << c.gain;
+}
+
 TEST(PlainTiles, MoveByWholeCellsAndGetTheGainAboveBlack) {
     cv::Mat frame(64, 80, CV_16UC1); // each sample tells its cell and its place in it
     fill<std::uint16_t>(frame, [](int x, int y) { return 400 * (y / 2) + 4 * (x / 2) + 2 * (y % 2) + x % 2; });

@@ -46,15 +46,16 @@ TEST(Vanto, FramesMayComeOneByOne) {
     const std::vector<std::uint16_t> merged = merge(std::chrono::milliseconds(5));
     EXPECT_EQ(merged, merge(std::chrono::milliseconds(0)));
     // Sharp frames count a little more, which changes hardly anything of a steady burst. So much may differ at its
-    // gains of 16 and 2, and the second is left to the caller.
+    // gains of 16 and 2, and the second is left to the caller: it would add 140.
     tools::Capture steady = sensor;
     BurstRunParams params;
     params.DiffTor = 12;
-    const std::vector<std::uint16_t> usual = run_vanto(steady, params).samples;
+    const std::vector<std::uint16_t> usual =
+        run_vanto(steady, params, {}, VantoWorkMode::kAllFramesReady, Method::kPlain).samples;
     double apart = 0;
     for (std::size_t i = 0; i < merged.size(); ++i) apart += std::abs(merged[i] - usual[i]);
     EXPECT_GT(apart, 0);
-    EXPECT_LT(apart / static_cast<double>(merged.size()), 5);
+    EXPECT_LT(apart / static_cast<double>(merged.size()), 20);
 }
 
 TEST(Vanto, WaitsForFramesNoLongerThanTheCallerWants) {

@@ -131,12 +131,11 @@ cv::Mat Laplacianblending(const std::vector<cv::Mat>& images, const std::vector<
 }
 
 cv::Mat Laplacianblending_1(const std::vector<cv::Mat>& images, const std::vector<cv::Mat>& weights,
-                            const cv::Mat& face_mask, int gray_bit, int centre, const cv::Mat& base_offset,
-                            int coarsest_side) {
+                            const cv::Mat& face_mask, int gray_bit, int centre, const cv::Mat& base_offset) {
     constexpr std::size_t kLargeFrame = 18000000;
     const int first_corrected = images.front().total() >= kLargeFrame && !face_mask.empty() ? 4 : 3;
     const CompressionRules rules = {centre, 20000, 0.05f, 0.04f};
-    const PyramidBlend pyramids(images, weights, gray_bit, base_offset.empty() ? coarsest_side : kBaseSide);
+    const PyramidBlend pyramids(images, weights, gray_bit, base_offset.empty() ? 1 : kBaseSide);
     const auto keep_faces = [&](int level, cv::Mat& fused, const cv::Mat& faces) {
         if (level < first_corrected + 4) return;
         face_Keepnormal(pyramids.image(2, level), fused, pyramids.weight(2, level), faces, 0.95, 2,

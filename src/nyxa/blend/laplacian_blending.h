@@ -22,10 +22,8 @@ cv::Mat Laplacianblending(const std::vector<cv::Mat>& images, const std::vector<
 // For real exposures and for the tone-mapping of a linear frame. `centre` is the 8-bit brightness from which on pixels
 // take the full compression of their level. Very dark areas keep the picture of the exposure with index 3.
 // `base_offset` (CV_16SC1 of the images' size, or empty) is added to the coarsest scale, which then stays fine enough
-// to tell the areas of the picture apart. Otherwise it is `coarsest_side` pixels wide or high at most: the more, the
-// less a light darkens what lies around it, and the less contrast do lights keep.
+// to tell the areas of the picture apart.
 cv::Mat Laplacianblending_1(const std::vector<cv::Mat>& images, const std::vector<cv::Mat>& weights,
-                            const cv::Mat& face_mask, int gray_bit, int centre, const cv::Mat& base_offset = {},
-                            int coarsest_side = 1);
+                            const cv::Mat& face_mask, int gray_bit, int centre, const cv::Mat& base_offset = {});
 
 } // namespace nyxe

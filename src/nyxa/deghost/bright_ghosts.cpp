@@ -1,7 +1,6 @@
 #include "nyxa/deghost/bright_ghosts.h"
 
 #include "base/log.h"
-#include "nyxa/deghost/masks.h"
 #include "nyxa/denoise/purple_fringe.h"
 #include "raw/raw_filters.h"
 

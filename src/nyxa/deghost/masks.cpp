@@ -66,13 +66,6 @@ void close_mask_cross(cv::Mat& mask, int passes) {
     erode_mask_cross(mask, passes);
 }
 
-cv::Mat soften_mask(const cv::Mat& mask, int side, cv::Size size) {
-    cv::Mat soft;
-    cv::boxFilter(mask, soft, CV_8U, {side, side});
-    cv::resize(soft, soft, size, 0, 0, cv::INTER_LINEAR);
-    return soft;
-}
-
 void remove_small_regions(cv::Mat& mask, int min_area) {
     const Regions regions(mask);
     keep(regions, mask, [&](int region) { return regions.area(region) >= min_area; });

@@ -21,9 +21,6 @@ void open_mask_cross(cv::Mat& mask, int passes);
 // Fills the gaps that so many passes of growing would close, and leaves the rest at its size.
 void close_mask_cross(cv::Mat& mask, int passes);
 
-// With soft edges, `side` pixels wide, and enlarged to `size`.
-cv::Mat soften_mask(const cv::Mat& mask, int side, cv::Size size);
-
 // Clears the regions of fewer than `min_area` pixels.
 void remove_small_regions(cv::Mat& mask, int min_area);
 

@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "base/mat.h"
 #include "base/parallel.h"
+#include "raw/raw_filters.h"
 
 namespace nyxe {
 
@@ -79,9 +80,7 @@ void reduce_purple_mask(cv::Mat& raw, const cv::Mat& mask, int bayer, int amount
     constexpr int kWhite = 16383;
     PRAX_qv::logPrint(PRAX_qv::kDebug, "reduce_purple_mask low image, ob=%d", amount);
     if (amount < 1 || cv::countNonZero(mask) == 0) return;
-    cv::Mat soft;
-    cv::boxFilter(mask, soft, CV_8U, {36, 36});
-    cv::resize(soft, soft, {raw.cols / 2, raw.rows / 2}, 0, 0, cv::INTER_LINEAR);
+    const cv::Mat soft = soften_mask(mask, 36, raw.size() / 2);
     const int greens[3] = {0, amount, 0};
     add_amounts(raw, bayer_spread(greens, bayer), soft, kWhite);
 }

@@ -6,6 +6,7 @@
 #include "base/parallel.h"
 #include "lumfa/lumfa.h"
 #include "nyxa/merge/merge.h"
+#include "nyxa/tuning/mode_choices.h"
 #include "raw/lens_shading.h"
 
 namespace nyxe {
@@ -46,6 +47,7 @@ int run_lumfa(MergeJob& job) {
         record.tilesize = tuning->tilesize;
         record.sensorgain *= tuning->gain;
     }
+    correct_gains(record);
     const int result = lumfa_run(record);
     if (result != KEL_NYXE_OK) return result;
     narrow_valid_area(job.param.out_rect, record.croprect);

@@ -8,8 +8,7 @@
 namespace nyxe {
 
 // In place, on a 16-bit Bayer frame of `bits` significant bits. One gain for all colours of a place keeps the white
-// balance, and none is below 1. `face_gamma` lifts the mid-tones of the whole picture, 1
-// for none.
+// balance, and none is below 1. `face_gamma` lifts the mid-tones of the whole picture, 1 for none.
 void raw_dro(cv::Mat& frame, int bayer, int bits, const dro_core_param& tone, float face_gamma);
 
 } // namespace nyxe

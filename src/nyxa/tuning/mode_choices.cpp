@@ -77,6 +77,18 @@ PurpleAmounts purple_amounts(int cameramode, float total_gain, int lux_index) {
     return {};
 }
 
+void correct_gains(md& record) {
+    if (record.luxindex < 100) return;
+    float factor = 1.0f;
+    if ((record.cameramode & ~0xFF) == 0x1000) {
+        if (record.luxindex > 480) factor = (record.luxindex - 400) / 100 + 1;
+        if (record.cameramode == 0x1080) record.sensorgain /= 100;
+    } else if (record.cameramode == 0x48C && record.luxindex > 400) {
+        factor = (record.luxindex - 400) / 100 + 1;
+    }
+    record.ispgain *= factor;
+}
+
 void settle_black_level(int cameramode, CaptureTuning& tuning) {
     tuning.black_level_rule = cameramode == 514 ? 1 : is_one_of(cameramode, {1625, 1633, 1634}) ? 2 : 0;
     if (tuning.black_level_rule == 2) return;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/records.h"
+#include "lumfa/lumfa.h"
 #include "nyxa/tuning/effect_param.h"
 
 namespace nyxe {
@@ -21,6 +22,10 @@ std::uint32_t denoiser_model(const DSKMG_Param& param);
 
 // Most modes need nothing.
 PurpleAmounts purple_amounts(int cameramode, float total_gain, int lux_index);
+
+// Some cameras report too little gain in the dark. Captures leave the record's mode at 0, which changes nothing: their
+// own gains are right.
+void correct_gains(md& record);
 
 // Only a few sensors settle below the black level that they report. For some the caller's value says how far.
 void settle_black_level(int cameramode, CaptureTuning& tuning);

@@ -9,9 +9,7 @@
 #include "base/guard.h"
 #include "base/log.h"
 #include "kinetta/images.h"
-#include "vanto/prepared_tiles.h"
 #include "vanto/tile_grid.h"
-#include "vanto/tile_sharpness.h"
 
 namespace nyxe::vanto::plain {
 
@@ -37,6 +35,11 @@ MergeGains ComputeMergeGains(float base, float capture_gain) {
     if (iso > 100 && iso <= 400) ramp = (16 * iso - 1450) / 300 + 32;
     if (iso > 400 && iso <= 800) ramp = (6600 - 16 * iso) / 400 + 48;
     return {filter, std::clamp(static_cast<int>(base * 0.5f + static_cast<float>(ramp)), 32, 100)};
+}
+
+int dead_zone(float gain) {
+    if (!(gain >= 10)) return 10;
+    return gain >= 256 ? 50 : 10 + (static_cast<int>(gain) - 10) / 8;
 }
 
 // The memory of one thread, enough for the largest tile.

@@ -25,6 +25,9 @@ struct MergeGains {
 // `base` is the strength of the merge, at least 1.2.
 MergeGains ComputeMergeGains(float base, float capture_gain);
 
+// How far frames may differ where nobody sets it, by the whole gain of the capture.
+int dead_zone(float gain);
+
 class BurstDenoise {
 public:
     // `one_by_one` keeps what is known of each frame until the last one is there. Throws std::bad_alloc.

@@ -15,6 +15,9 @@ enum class GuideFilter { kMedian, kBox3, kBox5 }; // over samples of one colour;
 
 constexpr int kSameTone = 128; // in a difference map
 
+// How a display shows 10-bit samples, with black at `black` and white a little before the last.
+std::array<std::uint8_t, 1024> BuildToneLut(int black);
+
 class ToneGuides {
 public:
     ToneGuides() = default;
