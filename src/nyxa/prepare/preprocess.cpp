@@ -11,6 +11,7 @@
 #include "base/spare_memory.h"
 #include "nyxa/prepare/lost_rows.h"
 #include "nyxa/prepare/middle_exposure.h"
+#include "nyxa/prepare/odd_frames.h"
 #include "nyxa/prepare/sensor_faults.h"
 #include "nyxa/prepare/wrong_reports.h"
 #include "raw/black_levels.h"
@@ -184,6 +185,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     sort_frames(frames);
     const std::vector<_tag_RAWImage> burst_order(frames.end() - measure_bracket(frames).burst, frames.end());
     leave_out_torn_frames(frames);
+    leave_out_odd_frames(frames);
     const Bracket bracket = measure_bracket(frames);
     const int result = check_bracket(bracket);
 
