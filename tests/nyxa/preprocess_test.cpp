@@ -249,6 +249,24 @@ TEST(Preprocess, AFrameThatShowsSomethingElseIsNotMerged) {
     }
 }
 
+// It would show through every window that is white in the burst.
+TEST(Preprocess, ADarkerExposureOfSomethingElseIsNotFused) {
+    for (const std::vector<Exposure>& exposures :
+         {std::vector<Exposure>{{-4}, {-2}, {}, {}, {}}, std::vector<Exposure>{{-4}, {}, {}}}) {
+        const sim::CaptureSettings settings = {.exposures = exposures, .sensor_gain = 2};
+        sim::SimulatedCapture capture = sim::simulate(sim::room_scene(800, 600).dimmed(4), settings);
+        sim::SimulatedCapture other = sim::simulate(sim::street_scene(800, 600), settings);
+        FrameSet set;
+        set.frames = capture.records();
+        as_mat(other.records()[0]).copyTo(as_mat(set.frames[0]));
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        ASSERT_EQ(set.hdr_frames.size(), 2u);
+        const cv::Mat white = as_mat(set.hdr_frames[1]) >= 1023 << 4;
+        EXPECT_GT(cv::mean(as_mat(set.hdr_frames[0]), white)[0] - 1024, 900) << exposures.size(); // 1/16 of white
+    }
+}
+
 // One frame's metadata is another one's.
 TEST(Preprocess, SeesWhichExposureAFrameReallyHas) {
     for (const float wrong : {2.0f, 0.5f}) {

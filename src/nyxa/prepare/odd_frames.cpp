@@ -117,4 +117,28 @@ void leave_out_odd_frames(std::vector<_tag_RAWImage>& frames) {
     frames = std::move(kept);
 }
 
+bool has_other_lights(const _tag_RAWImage& darker, const _tag_RAWImage& brightest) {
+    constexpr float kWhite = 0.9f, kDark = 0.45f; // of white, and of what white is in the darker exposure
+    constexpr float kBlack = 0.01f;               // of white: less may be an error of the black level
+    constexpr int kFew = 2;                       // blocks, which lie on an edge
+    constexpr float kMoved = 0.25f;               // share that somebody may hide
+    const auto white = static_cast<float>(white_level(darker.depth));
+    const float dark = kDark * share_of_light(darker, brightest) * white;
+    if (!(dark > kBlack * white)) return false;
+    const BlockMeans lights(brightest), found(darker);
+    const int right = lights.cols / 8, down = lights.rows / 8; // hands move a frame by no more
+    for (int dy = -down; dy <= down; ++dy)
+        for (int dx = -right; dx <= right; ++dx) {
+            int all = 0, missing = 0;
+            for (int y = std::max(-dy, 0); y < lights.rows - std::max(dy, 0); ++y)
+                for (int x = std::max(-dx, 0); x < lights.cols - std::max(dx, 0); ++x) {
+                    if (lights.light(static_cast<std::size_t>(y * lights.cols + x)) < kWhite * white) continue;
+                    ++all;
+                    missing += found.light(static_cast<std::size_t>((y + dy) * found.cols + x + dx)) < dark;
+                }
+            if (static_cast<float>(missing) <= kFew + kMoved * static_cast<float>(all)) return false;
+        }
+    return true;
+}
+
 } // namespace nyxe

@@ -67,6 +67,22 @@ void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
     if (can_be_fused(measure_bracket(whole))) frames = std::move(whole);
 }
 
+// The burst stands in for a darker exposure of something else, where the others don't do without it.
+void leave_out_odd_exposures(std::vector<_tag_RAWImage>& frames) {
+    const _tag_RAWImage longest = frames.back();
+    for (int i = static_cast<int>(frames.size()) - measure_bracket(frames).burst - 1; i >= 0; --i) {
+        const _tag_RAWImage& darker = frames[static_cast<std::size_t>(i)];
+        if (!has_other_lights(darker, longest)) continue;
+        PRAX_qv::notice("an exposure of %.1f stops shows something else", darker.ev);
+        std::vector<_tag_RAWImage> others = frames;
+        others.erase(others.begin() + i);
+        if (can_be_fused(measure_bracket(others)))
+            frames = std::move(others);
+        else
+            make_from_whole(darker, longest);
+    }
+}
+
 // Darkest first. Frames that are no bracket as reported may be one as they are.
 void sort_frames(std::vector<_tag_RAWImage>& frames) {
     correct_shutters(frames);
@@ -186,6 +202,7 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     const std::vector<_tag_RAWImage> burst_order(frames.end() - measure_bracket(frames).burst, frames.end());
     leave_out_torn_frames(frames);
     leave_out_odd_frames(frames);
+    leave_out_odd_exposures(frames);
     const Bracket bracket = measure_bracket(frames);
     const int result = check_bracket(bracket);
 
