@@ -55,10 +55,11 @@ struct View {
 };
 
 // 1 when the frames show the same, 0 when they have nothing in common. Whoever passes before the scene changes its
-// outlines, but not the light of most places; another view may have light like it, but not its outlines.
+// outlines, but not the light of most places; another view may have light like it, but not its outlines. Hands move a
+// frame by no more than an eighth of its width.
 float likeness(const View& view, const View& other) {
-    const cv::Size margin = view.light.size() / 8; // hands move a frame by no more
-    const cv::Rect middle({margin.width, margin.height}, view.light.size() - margin * 2);
+    const cv::Size size = view.light.size(), margin(size.width / 8, std::min(size.height, size.width) / 8);
+    const cv::Rect middle({margin.width, margin.height}, size - margin * 2);
     cv::Mat found;
     cv::matchTemplate(other.outline, view.outline(middle), found, cv::TM_CCOEFF_NORMED);
     double outlines = 0;
