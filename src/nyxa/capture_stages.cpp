@@ -24,8 +24,6 @@ namespace {
 
 using PRAX_qv::logPrint;
 
-constexpr float kDarkestUsable = -10; // stops below the reference; nothing but noise beyond
-
 // The caller's parameter is a record whose third word may say where to put the reference.
 void report_reference(const Progress& progress, std::int32_t ref_idx) {
     if (progress.parameter == nullptr) {
@@ -212,8 +210,6 @@ FusionResult CaptureRun::fuse_into_output(const _tag_RAWImage& shown) {
 }
 
 int CaptureRun::fuse() {
-    if (set_.tuning.one_exposure == 0 && set_.frames[0].ev < kDarkestUsable)
-        return end_with(merged(), Ending::kMerged, KEL_NYXE_OK);
     const bool lost = merge_in_doubt(*bracket_, reference(), merged());
     if (lost) {
         PRAX_qv::notice("the merge went wrong: the picture is a single frame");

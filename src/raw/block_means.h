@@ -1,4 +1,4 @@
-// The brightness of a frame in some 32 by 24 blocks, from an eighth of its samples.
+// The brightness of a frame in some 32 by 24 blocks.
 #pragma once
 
 #include <array>
@@ -9,7 +9,8 @@
 namespace nyxe {
 
 struct BlockMeans {
-    explicit BlockMeans(const _tag_RAWImage& frame);
+    // Looks at two rows of so many, which divides 16.
+    explicit BlockMeans(const _tag_RAWImage& frame, int row_step = 16);
 
     const std::array<float, 4>& at(int x, int y) const { return means[static_cast<std::size_t>(y * cols + x)]; }
 

@@ -112,6 +112,28 @@ TEST_F(Quality, BrightensASingleExposure) {
     EXPECT_NEAR(middle(600, -12) / bright, 1, 0.02);
 }
 
+// So long a bracket leaves the tone no room for the shadows.
+TEST_F(Quality, IsAsBrightWithVeryShortExposures) {
+    const sim::Scene room = sim::room_scene(640, 528);
+    const auto middle = [&](const std::vector<sim::Exposure>& darker, Method method) {
+        std::vector<sim::Exposure> exposures = darker;
+        exposures.resize(darker.size() + 3);
+        capture_.emplace(sim::simulate(room, {.exposures = exposures}));
+        Options options;
+        if (method == Method::kPlain) options.methods = plain_methods(3);
+        Capture frames = *capture_;
+        shot_ = shoot_with_engine(frames, options);
+        return median();
+    };
+    for (const Method method : {Method::kBest, Method::kPlain}) {
+        const double usual = middle({{-4}}, method);
+        for (const std::vector<sim::Exposure>& darker :
+             {std::vector<sim::Exposure>{{-8}}, {{-12}}, {{-7}, {-4}}, {{-8}, {-6}}})
+            EXPECT_NEAR(middle(darker, method) / usual, 1, 0.12)
+                << darker[0].ev << " and " << darker.size() - 1 << (method == Method::kPlain ? ", plain" : "");
+    }
+}
+
 // What a camera mode wants shows in the picture, beside that of a mode without wishes.
 TEST_F(Quality, FollowsTheCameraMode) {
     sim::Scene scene = sim::street_scene(640, 528);

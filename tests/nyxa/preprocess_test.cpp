@@ -200,6 +200,73 @@ TEST(Preprocess, FramesThatAreAllTornCompleteEachOther) {
         }
 }
 
+// The phone was turned away while one frame was taken, or something else was held before it. It would lead the burst
+// for what it alone shows.
+TEST(Preprocess, AFrameThatShowsSomethingElseIsNotMerged) {
+    constexpr int kWidth = 800, kHeight = 600;
+    const std::array<sim::Scene, 4> scenes = {sim::street_scene(kWidth, kHeight), sim::room_scene(kWidth, kHeight),
+                                              sim::portrait_scene(kWidth, kHeight), sim::dusk_scene(kWidth, kHeight)};
+    enum Odd { kOtherScene, kUpsideDown, kMoved, kNone };
+    struct Case {
+        std::size_t scene;
+        Odd odd;
+        std::size_t place;
+        float gain;
+    };
+    for (const Case& c : {Case{0, kOtherScene, 1, 2},
+                          {1, kOtherScene, 3, 16},
+                          {2, kOtherScene, 5, 32},
+                          {3, kOtherScene, 3, 16},
+                          {0, kUpsideDown, 3, 32},
+                          {1, kUpsideDown, 1, 16},
+                          {2, kUpsideDown, 5, 2},
+                          {0, kMoved, 5, 16},
+                          {1, kMoved, 1, 2},
+                          {2, kMoved, 3, 16},
+                          {0, kNone, 0, 16},
+                          {1, kNone, 0, 2},
+                          {3, kNone, 0, 32}}) {
+        SCOPED_TRACE(testing::Message() << "scene " << c.scene << ", kind " << c.odd << ", frame " << c.place);
+        const sim::CaptureSettings settings = {.exposures = {{-4}, {}, {}, {}, {}, {}}, .sensor_gain = c.gain};
+        sim::Scene scene = scenes[c.scene];
+        if (c.odd == kNone) scene.movers = sim::passers_by(scene, 0.3f); // they are no other scene
+        sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        sim::SimulatedCapture other = sim::simulate(scenes[(c.scene + 1) % 4], settings);
+        FrameSet set;
+        set.frames = capture.records();
+        const cv::Mat samples = as_mat(set.frames[c.place]), whole = samples.clone();
+        constexpr int kFar = kWidth / 5;
+        if (c.odd == kOtherScene) as_mat(other.records()[c.place]).copyTo(samples);
+        if (c.odd == kUpsideDown) // but for the edges, where the colours would change places
+            cv::flip(whole(cv::Rect(1, 1, kWidth - 2, kHeight - 2)), samples(cv::Rect(0, 0, kWidth - 2, kHeight - 2)),
+                     -1);
+        if (c.odd == kMoved) whole.colRange(kFar, kWidth).copyTo(samples.colRange(0, kWidth - kFar));
+        const std::uint16_t* odd = set.frames[c.place].data;
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        EXPECT_EQ(set.mf_frames.size(), c.odd == kNone ? 5u : 4u);
+        for (const _tag_RAWImage& frame : set.mf_frames) EXPECT_NE(frame.data, odd);
+    }
+}
+
+// It would show through every window that is white in the burst.
+TEST(Preprocess, ADarkerExposureOfSomethingElseIsNotFused) {
+    for (const std::vector<Exposure>& exposures :
+         {std::vector<Exposure>{{-4}, {-2}, {}, {}, {}}, std::vector<Exposure>{{-4}, {}, {}}}) {
+        const sim::CaptureSettings settings = {.exposures = exposures, .sensor_gain = 2};
+        sim::SimulatedCapture capture = sim::simulate(sim::room_scene(800, 600).dimmed(4), settings);
+        sim::SimulatedCapture other = sim::simulate(sim::street_scene(800, 600), settings);
+        FrameSet set;
+        set.frames = capture.records();
+        as_mat(other.records()[0]).copyTo(as_mat(set.frames[0]));
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        ASSERT_EQ(set.hdr_frames.size(), 2u);
+        const cv::Mat white = as_mat(set.hdr_frames[1]) >= 1023 << 4;
+        EXPECT_GT(cv::mean(as_mat(set.hdr_frames[0]), white)[0] - 1024, 900) << exposures.size(); // 1/16 of white
+    }
+}
+
 // One frame's metadata is another one's.
 TEST(Preprocess, SeesWhichExposureAFrameReallyHas) {
     for (const float wrong : {2.0f, 0.5f}) {

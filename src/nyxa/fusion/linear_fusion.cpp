@@ -23,7 +23,17 @@ namespace {
 constexpr int kPreFusedBits = 15;
 constexpr int kFusedBits = 18;
 
+// The tone has room for so many stops: more would take their light from the shadows. What is brighter yet comes out
+// white anyway.
+constexpr float kDarkest = -5;
+constexpr float kDarkestUsable = -10; // nothing but noise beyond
+
 float to_15_bits(int depth) { return std::exp2(static_cast<float>(kPreFusedBits - depth)); }
+
+// The darkest exposure that is used becomes as bright as one that the tone has room for.
+void scale_darkest(cv::Mat& samples, int depth, float ev) {
+    scaleRaw(samples, samples, kPreFusedBits, to_15_bits(depth) * std::exp2(std::max(kDarkest - ev, 0.0f)));
+}
 
 std::vector<cv::Mat> exposure_weights(const AlignedBracket& bracket, const _tag_RAWImage& reference,
                                       const effect_param& tuning) {
@@ -101,7 +111,8 @@ void calm_by_gain(const _tag_RAWImage& frame, float strength) {
 std::size_t darkest_used(const AlignedBracket& bracket, const effect_param& tuning) {
     if (bracket.exposures.size() < 3) return 0;
     const bool too_dark = tuning.lowlow_level > tuning.lowlow_limit || tuning.lowlow_level2 > tuning.lowlow_limit2;
-    return too_dark || !bracket.exposures[0].homography ? 1 : 0;
+    const bool useless = bracket.exposures[0].ev < kDarkestUsable || bracket.exposures[1].ev <= kDarkest;
+    return too_dark || useless || !bracket.exposures[0].homography ? 1 : 0;
 }
 
 SceneLight light_of_scene(const AlignedBracket& bracket, const _tag_RAWImage& merged) {
@@ -122,7 +133,7 @@ void prepare_darkest(const AlignedBracket& bracket, const std::vector<cv::Mat>& 
                      const effect_param& tuning) {
     if (darkest_used(bracket, tuning) != 0) return;
     cv::Mat darkest = darker[0];
-    scaleRaw(darkest, darkest, kPreFusedBits, to_15_bits(depth));
+    scale_darkest(darkest, depth, bracket.exposures[0].ev);
 }
 
 DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vector<cv::Mat>& darker,
@@ -133,14 +144,15 @@ DarkerExposures pre_linear_fusion(const AlignedBracket& bracket, const std::vect
     DarkerExposures result = {darker.back(), weights.back()};
     if (darkest_used(bracket, tuning) != 0) {
         PRAX_qv::logPrint(PRAX_qv::kDebug, "lowlow frame not fusion");
-        scaleRaw(result.samples, result.samples, kPreFusedBits, to_15_bits(reference.depth));
+        scale_darkest(result.samples, reference.depth, bracket.exposures[1].ev);
         return result;
     }
     if (darker.size() == 1) return result;
     if (method == Method::kPlain) log_darkest_area(weights);
     const float stops = bracket.exposures[1].ev - bracket.exposures[0].ev;
+    const float range = bracket.exposures[1].ev - std::max(bracket.exposures[0].ev, kDarkest);
     fuse_pair({darker[0], 1, kPreFusedBits},
-              {darker[1], to_15_bits(reference.depth) * std::exp2(-stops), reference.depth}, weights[1],
+              {darker[1], to_15_bits(reference.depth) * std::exp2(-range), reference.depth}, weights[1],
               expected_noise(stops, reference.totalGain), reference.bayer, method, false, result.samples);
     return result;
 }
@@ -155,7 +167,8 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
                                     cv::Mat& fused, cv::Mat& output) {
     PRAX_qv::logPrint(PRAX_qv::kDebug, "%s in", __func__);
     const FusionResult result = judge_scene(bracket, tuning);
-    const float range = bracket.reference().ev - bracket.exposures[darkest_used(bracket, tuning)].ev;
+    const float range =
+        bracket.reference().ev - std::max(bracket.exposures[darkest_used(bracket, tuning)].ev, kDarkest);
     const float drc = std::max(merged.adrc_gain, 1.0f); // the merge has applied it to the reference alone
     const cv::Mat samples = as_mat(merged);
     const Exposure bright = {samples, std::exp2(static_cast<float>(kFusedBits - merged.depth) - range) / drc,
@@ -170,7 +183,8 @@ FusionResult linearfusion_vantoplus(const AlignedBracket& bracket, const DarkerE
                   darker_shows_moves(bracket, merged.totalGain), fused);
     }
     const bool plain = methods.tone == Method::kPlain;
-    const bool alone = result == FusionResult::kNotFused && (plain || !darker_in_place(bracket));
+    const bool alone = bracket.below_reference().ev < kDarkestUsable ||
+                       (result == FusionResult::kNotFused && (plain || !darker_in_place(bracket)));
     const ToneSettings settings = find_tone(bracket, merged, range, tuning, methods.tone);
     if (plain) {
         if (alone) take_brighter_alone(bright, fused);

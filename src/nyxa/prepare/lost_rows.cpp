@@ -16,18 +16,20 @@ bool is_lost(const _tag_RAWImage& frame, int y) {
     return std::all_of(row, row + frame.width, [](int sample) { return sample == 0; });
 }
 
-// Gives a frame the samples that it would have from what another one saw there. What clips there becomes white: lamps
-// would else turn pink.
+// Gives a frame the samples that it would have from what another one saw there. Where a colour clips there, all of them
+// are white in a darker exposure: lamps would else turn pink or green.
 void copy_row(const _tag_RAWImage& from, const _tag_RAWImage& to, int y) {
     const float share = std::exp2(to.ev - from.ev);
     const auto white = static_cast<int>(white_level(from.depth));
-    const std::uint16_t* in = from.view().row(y);
+    const std::uint16_t *in = from.view().row(y), *beside = from.view().row(y ^ 1);
     std::uint16_t* out = to.view().row(y);
     for (int x = 0; x < to.width; ++x) {
         const auto place = static_cast<std::size_t>(y % 2 * 2 + x % 2);
         const auto light = static_cast<float>(in[x] - static_cast<int>(from.black_level[place]));
         const int sample = static_cast<int>(to.black_level[place]) + static_cast<int>(std::lround(light * share));
-        out[x] = static_cast<std::uint16_t>(in[x] >= white ? white : std::clamp(sample, 0, white));
+        const int brightest =
+            share < 1 ? std::max(std::max(in[x], in[x ^ 1]), std::max(beside[x], beside[x ^ 1])) : in[x];
+        out[x] = static_cast<std::uint16_t>(brightest >= white ? white : std::clamp(sample, 0, white));
     }
 }
 

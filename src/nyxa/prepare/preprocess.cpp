@@ -12,6 +12,7 @@
 #include "base/spare_memory.h"
 #include "nyxa/prepare/lost_rows.h"
 #include "nyxa/prepare/middle_exposure.h"
+#include "nyxa/prepare/odd_frames.h"
 #include "nyxa/prepare/sensor_faults.h"
 #include "nyxa/prepare/wrong_reports.h"
 #include "raw/black_levels.h"
@@ -65,6 +66,22 @@ void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
     logPrint(PRAX_qv::kInfo, "frames have lost rows: %d of %d are left", static_cast<int>(whole.size()),
              static_cast<int>(frames.size()));
     if (can_be_fused(measure_bracket(whole))) frames = std::move(whole);
+}
+
+// The burst stands in for a darker exposure of something else, where the others don't do without it.
+void leave_out_odd_exposures(std::vector<_tag_RAWImage>& frames) {
+    const _tag_RAWImage longest = frames.back();
+    for (int i = static_cast<int>(frames.size()) - measure_bracket(frames).burst - 1; i >= 0; --i) {
+        const _tag_RAWImage& darker = frames[static_cast<std::size_t>(i)];
+        if (!has_other_lights(darker, longest)) continue;
+        PRAX_qv::notice("an exposure of %.1f stops shows something else", darker.ev);
+        std::vector<_tag_RAWImage> others = frames;
+        others.erase(others.begin() + i);
+        if (can_be_fused(measure_bracket(others)))
+            frames = std::move(others);
+        else
+            make_from_whole(darker, longest);
+    }
 }
 
 // Darkest first. Frames that are no bracket as reported may be one as they are.
@@ -189,6 +206,8 @@ int preprocess(FrameSet& set, DSKMG_Param& param) {
     sort_frames(frames);
     const std::vector<_tag_RAWImage> burst_order(frames.end() - measure_bracket(frames).burst, frames.end());
     leave_out_torn_frames(frames);
+    leave_out_odd_frames(frames);
+    leave_out_odd_exposures(frames);
     const Bracket bracket = measure_bracket(frames);
     const int result = check_input_exposure_setting(bracket);
 
