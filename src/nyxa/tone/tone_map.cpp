@@ -76,14 +76,12 @@ struct Gain {
     // What full light becomes before its colours bend.
     float white(float offset, float pale) const { return fast_exp2(pale * fast_log2(from_stops(offset))); }
 
-    // Lamps get white, as they do for the eye and on film. Signs, lit windows and skin, whose colours are deeper, keep
-    // theirs.
-    float pale(const Cell& cell, float luminance) const {
-        constexpr float kStrong = 8, kDeep = 0.35f, kFaint = 0.5f;
+    // Lamps get white, as they do for the eye and on film: with this gain even their weakest colour would be beyond
+    // white. That of signs, lit windows and skin would not, and counts less the deeper their colour is.
+    static float pale(const Cell& cell, float gain) {
         const float g = (cell.g_on_red + cell.g_on_blue) / 2;
         const float least = std::min(std::min(cell.r, cell.b), g), brightest = std::max(std::max(cell.r, cell.b), g);
-        const float faint = (least / std::max(brightest, kBlack) - kDeep) / (kFaint - kDeep);
-        return std::clamp(luminance * most / kStrong - 1, 0.0f, 1.0f) * std::clamp(faint, 0.0f, 1.0f);
+        return std::clamp(3 * gain * least * (least / std::max(brightest, kBlack)) - 1.5f, 0.0f, 1.0f);
     }
 
     float from_stops(float stops) const { return std::min(fast_exp2(std::clamp(stops, 0.0f, 16.0f)), most); }
@@ -195,7 +193,7 @@ private:
             return;
         }
         const Gain gain_of = gain_;
-        for (std::size_t x = begin; x < end; ++x) pale[x] = gain_of.pale(cells[static_cast<int>(x)], bright[x]);
+        for (std::size_t x = begin; x < end; ++x) pale[x] = Gain::pale(cells[static_cast<int>(x)], gain[x]);
         for (std::size_t x = begin; x < end; ++x) {
             const float light = bright[x];
             gain[x] = gain_of.bend(light, gain[x], offset[x], pale[x]);
