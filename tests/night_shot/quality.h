@@ -73,6 +73,13 @@ protected:
         return plane;
     }
 
+    // The darkest sample of all colours: near 1023 where a lamp is white without a speckle.
+    double darkest(const cv::Rect& patch) const {
+        double darkest[4];
+        for (int position = 0; position < 4; ++position) cv::minMaxLoc(colour(patch, position), &darkest[position]);
+        return *std::min_element(darkest, darkest + 4);
+    }
+
     // Red and blue, as shares of green.
     std::pair<double, double> tint(const cv::Rect& patch) const {
         const double green = (cv::mean(colour(patch, 1))[0] + cv::mean(colour(patch, 2))[0]) / 2;

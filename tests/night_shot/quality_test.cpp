@@ -36,6 +36,7 @@ TEST_F(Quality, LiftsADarkStreetOutOfTheNoise) {
     EXPECT_GT(found.dark_gain, 14.5);
     EXPECT_GT(found.detail, 0.88);
     EXPECT_LT(found.worse, 0.05);
+    for (const cv::Rect& lamp : {cv::Rect(626, 142, 14, 14), {332, 358, 14, 14}}) EXPECT_GT(darkest(lamp), 950) << lamp;
 }
 
 TEST_F(Quality, ShowsWhatLiesBehindABrightWindow) {
@@ -106,12 +107,7 @@ TEST_F(Quality, KeepsColours) {
     }
     EXPECT_GT(tint(neon).first, 7); // of 10
     EXPECT_NEAR(tint(neon).second, 1, 0.1);
-    for (const cv::Rect& lamp : lamps)
-        for (int position = 0; position < 4; ++position) {
-            double darkest = 0;
-            cv::minMaxLoc(colour(lamp, position), &darkest);
-            EXPECT_GT(darkest, 950) << "white without a speckle: " << lamp << " at position " << position;
-        }
+    for (const cv::Rect& lamp : lamps) EXPECT_GT(darkest(lamp), 950) << lamp;
 
     // Dark walls at a high gain.
     settings.noise = 1;

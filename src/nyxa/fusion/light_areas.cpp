@@ -97,7 +97,7 @@ void LightAreas::find_light(int x, int y) {
             if (other.whole <= 0 || other.still != own.still) continue;
             const auto distance = static_cast<float>(1 + (i - x) * (i - x) + (j - y) * (j - y));
             const float like = alike(other.light, own.seen, kDifferent);
-            const float weight = other.whole * like * like * like / distance;
+            const float weight = other.whole * like * like * like / (distance * distance);
             own.found += weight * other.light;
             total += weight;
         }

@@ -76,13 +76,13 @@ struct Gain {
     // What full light becomes before its colours bend.
     float white(float offset, float pale) const { return fast_exp2(pale * fast_log2(from_stops(offset))); }
 
-    // Lamps get white, as they do for the eye and on film. Signs, lit windows and skin, whose colours are deeper, keep
-    // theirs.
-    float pale(const Cell& cell, float luminance) const {
-        constexpr float kStrong = 8, kDeep = 0.35f, kFaint = 0.5f;
+    // Lamps get white, as they do for the eye and on film: with this gain even their weakest colour would be beyond
+    // white. That of signs, lit windows and skin would not, and counts less the deeper their colour is.
+    float pale(const Cell& cell, float luminance, float gain) const {
+        constexpr float kStrong = 6; // what is less bright keeps its finest detail
         const float g = (cell.g_on_red + cell.g_on_blue) / 2;
         const float least = std::min(std::min(cell.r, cell.b), g), brightest = std::max(std::max(cell.r, cell.b), g);
-        const float faint = (least / std::max(brightest, kBlack) - kDeep) / (kFaint - kDeep);
+        const float faint = 3 * gain * least * (least / std::max(brightest, kBlack)) - 1.5f;
         return std::clamp(luminance * most / kStrong - 1, 0.0f, 1.0f) * std::clamp(faint, 0.0f, 1.0f);
     }
 
@@ -195,7 +195,8 @@ private:
             return;
         }
         const Gain gain_of = gain_;
-        for (std::size_t x = begin; x < end; ++x) pale[x] = gain_of.pale(cells[static_cast<int>(x)], bright[x]);
+        for (std::size_t x = begin; x < end; ++x)
+            pale[x] = gain_of.pale(cells[static_cast<int>(x)], bright[x], gain[x]);
         for (std::size_t x = begin; x < end; ++x) {
             const float light = bright[x];
             gain[x] = gain_of.bend(light, gain[x], offset[x], pale[x]);

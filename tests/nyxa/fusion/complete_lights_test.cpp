@@ -209,6 +209,21 @@ TEST(CompleteLights, ThatMovedHaveOneColour) {
     }
 }
 
+// A sign sways beside larger lights, which look like it where all clip.
+TEST(CompleteLights, TakeTheirColourFromNearby) {
+    const Light cyan = {1.5f, 2.6f, 2.6f, 3}, lilac = {3, 1.5f, 1.5f, 3};
+    cv::Mat bright(256, 1024, CV_16UC1, cv::Scalar(400)), dark(256, 1024, CV_16UC1, cv::Scalar(100));
+    const cv::Rect sign(512, 120, 16, 16);
+    bright(sign).setTo(kWhite);
+    const auto show = [&](const cv::Rect& place, const Light& light) {
+        expose(light, light, 0.25f, 1e6f)(cv::Rect({0, 0}, place.size())).copyTo(dark(place));
+    };
+    show(sign + cv::Point(24, 0), cyan);
+    for (const int x : {432, 576}) show({x, 72, 32, 112}, lilac);
+    complete_lights({dark, 4, 14}, {bright, 1, 14}, 1e-4f, ZBP_RGGB);
+    EXPECT_LT(worst_error(dark, sign, cyan, 4), 0.3f);
+}
+
 // A shirt clips in red alone and has moved by a third of its width, before a wall that looks nearly like it once it is
 // clipped.
 TEST(CompleteLights, WhoWalksHasOneColour) {

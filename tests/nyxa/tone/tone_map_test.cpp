@@ -118,17 +118,18 @@ TEST(ToneMap, FacesBeforeWindowsGetTheirOwnGain) {
 
 // A bar's sign is as red as it is, however strong. A lamp is white, as to the eye.
 TEST(ToneMap, OnlyLampsGetPaler) {
-    const auto blue_in = [](float light, float share) {
+    const auto blue_in = [](float light, float share, float at_white = 3) {
         cv::Mat frame(16, 64, CV_32SC1);
         for (int y = 0; y < frame.rows; ++y)
             for (int x = 0; x < frame.cols; ++x)
                 frame.at<int>(y, x) = static_cast<int>(kWhite * light * (y % 2 == 1 && x % 2 == 1 ? share : 1));
-        const cv::Mat output = mapped(frame, map_with(3));
+        const cv::Mat output = mapped(frame, map_with(at_white));
         return output.at<std::uint16_t>(9, 33) / static_cast<double>(output.at<std::uint16_t>(8, 32));
     };
     for (const float light : {0.002f, 0.06f, 0.5f}) EXPECT_NEAR(blue_in(light, 0.1f), 0.1, 0.02) << light;
     EXPECT_NEAR(blue_in(0.002f, 0.6f), 0.6, 0.02);
-    EXPECT_GT(blue_in(0.8f, 0.6f), 0.9);
+    EXPECT_NEAR(blue_in(0.8f, 0.34f, 2), 0.34, 0.04) << "in a lit street";
+    for (const float share : {0.37f, 0.4f, 0.6f}) EXPECT_GT(blue_in(0.8f, share, 3.7f), 0.95) << share;
 }
 
 // An edge through the middle of the Bayer cells must not leave bright samples brighter, and dark ones darker, than
