@@ -206,7 +206,7 @@ TEST(Preprocess, AFrameThatShowsSomethingElseIsNotMerged) {
     constexpr int kWidth = 800, kHeight = 600;
     const std::array<sim::Scene, 4> scenes = {sim::street_scene(kWidth, kHeight), sim::room_scene(kWidth, kHeight),
                                               sim::portrait_scene(kWidth, kHeight), sim::dusk_scene(kWidth, kHeight)};
-    enum Odd { kOtherScene, kUpsideDown, kMoved, kNone };
+    enum Odd { kOtherScene, kUpsideDown, kMoved, kWhite, kNone };
     struct Case {
         std::size_t scene;
         Odd odd;
@@ -223,6 +223,8 @@ TEST(Preprocess, AFrameThatShowsSomethingElseIsNotMerged) {
                           {0, kMoved, 5, 16},
                           {1, kMoved, 1, 2},
                           {2, kMoved, 3, 16},
+                          {0, kWhite, 1, 2},
+                          {2, kWhite, 3, 16},
                           {0, kNone, 0, 16},
                           {1, kNone, 0, 2},
                           {3, kNone, 0, 32}}) {
@@ -241,6 +243,7 @@ TEST(Preprocess, AFrameThatShowsSomethingElseIsNotMerged) {
             cv::flip(whole(cv::Rect(1, 1, kWidth - 2, kHeight - 2)), samples(cv::Rect(0, 0, kWidth - 2, kHeight - 2)),
                      -1);
         if (c.odd == kMoved) whole.colRange(kFar, kWidth).copyTo(samples.colRange(0, kWidth - kFar));
+        if (c.odd == kWhite) cv::Mat(samples).setTo(1023);
         const std::uint16_t* odd = set.frames[c.place].data;
         DSKMG_Param param = parameters();
         ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);

@@ -70,7 +70,8 @@ float likeness(const View& view, const View& other) {
             least = std::min(least, spread(view.light(middle) - other.light(cv::Rect({x, y}, middle.size()))));
     const float all = std::hypot(spread(view.light), spread(other.light));
     const float light = all > 0 ? std::max(1 - least / all, 0.0f) : 0;
-    return (static_cast<float>(outlines) + light) / 2;
+    // A frame that is mostly white has no outlines, and these would be found anywhere.
+    return cv::countNonZero(view.outline(middle)) > 0 ? (static_cast<float>(outlines) + light) / 2 : light;
 }
 
 // Of each frame with the one that is most like it.

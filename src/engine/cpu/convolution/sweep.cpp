@@ -97,7 +97,7 @@ TransformPlan plan_transform(const Sweep& sweep, int unit) {
     plan.inputs = unit > 1 || plan.slices > 1 ? plan.strip.planes : (sweep.channels + 3) / 4 * 4;
     plan.outputs = (sweep.out_channels + 3) / 4 * 4;
     const std::ptrdiff_t bytes = std::ptrdiff_t{4} * plan.positions * TransformPlan::kTiles; // of each tile's values
-    plan.values = aligned(plan.strip.end + TransformPlan::kTiles * 4);
+    plan.values = aligned(plan.strip.weights + TransformPlan::kTiles * 4); // its weights stand elsewhere
     plan.products = plan.values + bytes * plan.strip.planes;
     plan.rows = plan.products + bytes * 8;
     plan.end = plan.rows + aligned(TransformPlan::kTiles * 4 * 4 + kSlack);
