@@ -122,7 +122,7 @@ bool has_other_lights(const _tag_RAWImage& darker, const _tag_RAWImage& brightes
     constexpr float kBlack = 0.01f;               // of white: less may be an error of the black level
     constexpr int kFew = 2;                       // blocks, which lie on an edge
     constexpr float kMoved = 0.25f;               // share that somebody may hide
-    constexpr float kOther = 0.35f;               // likeness; where only lamps move, all else is alike
+    constexpr float kOther = 0.45f;               // likeness; where only lamps move, all else is alike
     const auto white = static_cast<float>(white_level(darker.depth));
     const float share = share_of_light(darker, brightest), dark = kDark * share * white;
     if (!(dark > kBlack * white)) return false;
