@@ -106,6 +106,13 @@ int move_level(_tag_RAWImage& frame, BlockMeans& blocks, int position, float by)
     return std::abs(step);
 }
 
+// As blocks above each other tell, which mostly have the same light.
+float noise_of(const cv::Mat& light) {
+    const cv::Mat steps = cv::abs(light.rowRange(1, light.rows) - light.rowRange(0, light.rows - 1));
+    std::vector<float> values = values_of(steps, steps == steps);
+    return 1.05f * median(values); // the standard deviation of each
+}
+
 // Each of the first frames, which tell, has levels of its own; the burst has what they show together.
 void move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, std::size_t telling, std::size_t burst,
                  BlackModel& found) {
@@ -121,20 +128,20 @@ void move_levels(std::span<_tag_RAWImage> frames, std::span<BlockMeans> blocks, 
         const ShownBlack shown(as_mat(blocks[i]), brightest, share_of_light(frames[i], frames.back()));
         const cv::Mat dark = (light_of(shown.light) < kMostLight) & (light_of(brightest) < kFarAbove);
         if (cv::countNonZero(dark) < kFewest) continue;
+        // Nothing is darker than black. Else someone in white stands there, and in the burst elsewhere.
+        const cv::Mat all = light_of(as_mat(blocks[i]));
+        std::vector<float> seen = values_of(all, all == all), blacks = values_of(light_of(shown.black), dark);
+        const float darkest = quantile(seen, 0.05), noise = std::min(quantile(seen, 0.25) - darkest, noise_of(all));
+        if (median(blacks) > darkest + 2.5f * noise + 1) continue;
         for (int position = 0; position < 4; ++position) {
             cv::Mat light, black;
             cv::extractChannel(shown.light, light, position);
             cv::extractChannel(shown.black, black, position);
             std::vector<float> levels = values_of(black, dark), lights = values_of(cv::abs(light), dark);
-            cv::extractChannel(as_mat(blocks[i]), light, position);
-            std::vector<float> seen = values_of(light, light == light);
             const float level = median(levels), doubt = kDoubt * median(lights);
             for (float& other : levels) other = std::abs(other - level);
             const float error =
                 std::hypot(1.86f * median(levels) / std::sqrt(static_cast<float>(levels.size())), doubt);
-            // Nothing is darker than black. Else someone in white stands there, and in the burst elsewhere.
-            const float darkest = quantile(seen, 0.05), noise = quantile(seen, 0.25) - darkest;
-            if (level > darkest + 2.5f * noise + 1) continue;
             const float weight = 1 / (error * error + drift * drift + kRounded);
             sums[position] += weight * level;
             weights[position] += weight;

@@ -4,6 +4,7 @@
 #include <random>
 
 #include <gtest/gtest.h>
+#include <opencv2/imgproc.hpp>
 
 #include "base/mat.h"
 #include "simulator/capture.h"
@@ -268,6 +269,22 @@ TEST(Preprocess, ADarkerExposureOfSomethingElseIsNotFused) {
         const cv::Mat white = as_mat(set.hdr_frames[1]) >= 1023 << 4;
         EXPECT_GT(cv::mean(as_mat(set.hdr_frames[0]), white)[0] - 1024, 900) << exposures.size(); // 1/16 of white
     }
+}
+
+// Signs and windows need the darker exposures, wherever a car has its headlights.
+TEST(Preprocess, ADarkerExposureStaysWhenOnlyLampsMove) {
+    constexpr int kLamp = 130;
+    cv::Mat lamp(kLamp, kLamp, CV_32FC4, cv::Scalar::all(0));
+    cv::circle(lamp, {kLamp / 2, kLamp / 2}, kLamp / 2, {20, 20, 20, 1}, cv::FILLED);
+    const auto draw = [lamp](float) { return lamp; };
+    sim::Scene scene = sim::street_scene(800, 600);
+    scene.movers = {{draw, {70, 200}, {40, 0}}, {draw, {600, 270}, {-40, 0}}};
+    sim::SimulatedCapture capture = sim::simulate(scene, {.exposures = {{-4}, {-2}, {}, {}, {}}});
+    FrameSet set;
+    set.frames = capture.records();
+    DSKMG_Param param = parameters();
+    ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+    EXPECT_EQ(set.hdr_frames.size(), 3u);
 }
 
 // One frame's metadata is another one's.

@@ -105,13 +105,17 @@ TEST(BlackLevels, WhatIsWhiteInEveryExposureIsNotBlack) {
 
 // Somebody in white has left before the burst: there the darker exposure shows no less than the others.
 TEST(BlackLevels, WhoPassesInWhiteIsNotBlack) {
-    const Frame dark(1024, 1024, {60, 85, 100, 340}), bright(1024, 1024, {240, 340, 400, 340});
-    _tag_RAWImage frames[] = {dark.record, bright.record};
-    frames[0].shutter = 1 / 40.0f;
-    frames[1].shutter = 1 / 10.0f;
-    std::vector<BlockMeans> blocks(std::begin(frames), std::end(frames));
-    EXPECT_EQ(mend_black(frames, blocks, 1).moved, 0);
-    EXPECT_EQ(frames[0].black_level[0], 1024u);
+    using Light = std::array<double, 4>;
+    for (const auto& [less, light] : {std::pair(Light{60, 85, 100, 340}, Light{240, 340, 400, 340}),
+                                      std::pair(Light{1500, 1000, 2000, 3000}, Light{200, 4000, 8000, 12000})}) {
+        const Frame dark(1024, 1024, less), bright(1024, 1024, light);
+        _tag_RAWImage frames[] = {dark.record, bright.record};
+        frames[0].shutter = 1 / 40.0f;
+        frames[1].shutter = 1 / 10.0f;
+        std::vector<BlockMeans> blocks(std::begin(frames), std::end(frames));
+        EXPECT_EQ(mend_black(frames, blocks, 1).moved, 0) << light[0];
+        EXPECT_EQ(frames[0].black_level[0], 1024u) << light[0];
+    }
 }
 
 TEST(BlackLevels, ClippedNoiseMakesNoLight) {

@@ -18,14 +18,14 @@ namespace nyxe {
 
 namespace {
 
-// In logarithms.
-cv::Mat light_of(const _tag_RAWImage& frame) {
+// In logarithms, after `share` of the light alone.
+cv::Mat light_of(const _tag_RAWImage& frame, float share) {
     constexpr int kRowStep = 4;     // rows have noise of their own: it takes many of them
     constexpr float kDark = 0.002f; // of white: less light says little
     const BlockMeans blocks(frame, kRowStep);
     cv::Mat light(blocks.rows, blocks.cols, CV_32FC1);
     for (int i = 0; i < static_cast<int>(light.total()); ++i)
-        light.at<float>(i / light.cols, i % light.cols) = blocks.light(static_cast<std::size_t>(i));
+        light.at<float>(i / light.cols, i % light.cols) = share * blocks.light(static_cast<std::size_t>(i));
     const float dark = kDark * static_cast<float>(white_level(frame.depth));
     cv::log(cv::max(light, 0) + dark, light);
     return light;
@@ -40,7 +40,7 @@ float median_of(const cv::Mat& values) {
 float spread(const cv::Mat& values) { return median_of(cv::abs(values - median_of(values))); }
 
 // What is brighter and what darker than its surroundings, and no more: a lamp counts for no more than a chair.
-cv::Mat outline(const cv::Mat& light) {
+cv::Mat outline_of(const cv::Mat& light) {
     constexpr int kSurroundings = 7; // blocks across
     cv::Mat around;
     cv::blur(light, around, {kSurroundings, kSurroundings});
@@ -49,7 +49,10 @@ cv::Mat outline(const cv::Mat& light) {
     return cv::max(cv::min(result, usual), -usual);
 }
 
-struct View {
+struct Sight {
+    explicit Sight(const _tag_RAWImage& frame, float share = 1)
+        : light(light_of(frame, share)), outline(outline_of(light)) {}
+
     cv::Mat light;
     cv::Mat outline;
 };
@@ -57,18 +60,18 @@ struct View {
 // 1 when the frames show the same, 0 when they have nothing in common. Whoever passes before the scene changes its
 // outlines, but not the light of most places; another view may have light like it, but not its outlines. Hands move a
 // frame by no more than an eighth of its width.
-float likeness(const View& view, const View& other) {
-    const cv::Size size = view.light.size(), margin(size.width / 8, std::min(size.height, size.width) / 8);
+float likeness(const Sight& own, const Sight& other) {
+    const cv::Size size = own.light.size(), margin(size.width / 8, std::min(size.height, size.width) / 8);
     const cv::Rect middle({margin.width, margin.height}, size - margin * 2);
     cv::Mat found;
-    cv::matchTemplate(other.outline, view.outline(middle), found, cv::TM_CCOEFF_NORMED);
+    cv::matchTemplate(other.outline, own.outline(middle), found, cv::TM_CCOEFF_NORMED);
     double outlines = 0;
     cv::minMaxLoc(found, nullptr, &outlines);
     float least = std::numeric_limits<float>::max();
     for (int y = 0; y < found.rows; ++y)
         for (int x = 0; x < found.cols; ++x)
-            least = std::min(least, spread(view.light(middle) - other.light(cv::Rect({x, y}, middle.size()))));
-    const float all = std::hypot(spread(view.light), spread(other.light));
+            least = std::min(least, spread(own.light(middle) - other.light(cv::Rect({x, y}, middle.size()))));
+    const float all = std::hypot(spread(own.light), spread(other.light));
     const float light = all > 0 ? std::max(1 - least / all, 0.0f) : 0;
     // A frame that is mostly white has no outlines, and these would be found anywhere.
     return cv::countNonZero(view.outline(middle)) > 0 ? (static_cast<float>(outlines) + light) / 2 : light;
@@ -76,15 +79,11 @@ float likeness(const View& view, const View& other) {
 
 // Of each frame with the one that is most like it.
 std::vector<float> best_likeness(std::span<const _tag_RAWImage> frames) {
-    std::vector<View> views(frames.size());
-    parallel_each(static_cast<int>(frames.size()), [&](int i) {
-        const cv::Mat light = light_of(frames[static_cast<std::size_t>(i)]);
-        views[static_cast<std::size_t>(i)] = {light, outline(light)};
-    });
+    const std::vector<Sight> sights(frames.begin(), frames.end());
     std::vector<float> best(frames.size());
     parallel_each(static_cast<int>(frames.size()), [&](int i) {
-        const View& own = views[static_cast<std::size_t>(i)];
-        for (const View& other : views)
+        const Sight& own = sights[static_cast<std::size_t>(i)];
+        for (const Sight& other : sights)
             if (&other != &own)
                 best[static_cast<std::size_t>(i)] = std::max(best[static_cast<std::size_t>(i)], likeness(own, other));
     });
@@ -124,8 +123,9 @@ bool has_other_lights(const _tag_RAWImage& darker, const _tag_RAWImage& brightes
     constexpr float kBlack = 0.01f;               // of white: less may be an error of the black level
     constexpr int kFew = 2;                       // blocks, which lie on an edge
     constexpr float kMoved = 0.25f;               // share that somebody may hide
+    constexpr float kOther = 0.45f;               // likeness; where only lamps move, all else is alike
     const auto white = static_cast<float>(white_level(darker.depth));
-    const float dark = kDark * share_of_light(darker, brightest) * white;
+    const float share = share_of_light(darker, brightest), dark = kDark * share * white;
     if (!(dark > kBlack * white)) return false;
     const BlockMeans lights(brightest), found(darker);
     const int right = lights.cols / 8, down = lights.rows / 8; // hands move a frame by no more
@@ -140,7 +140,7 @@ bool has_other_lights(const _tag_RAWImage& darker, const _tag_RAWImage& brightes
                 }
             if (static_cast<float>(missing) <= kFew + kMoved * static_cast<float>(all)) return false;
         }
-    return true;
+    return likeness(Sight(darker), Sight(brightest, share)) < kOther;
 }
 
 } // namespace nyxe

@@ -12,7 +12,7 @@ namespace nyxe {
 // sorted by exposure.
 void leave_out_odd_frames(std::vector<_tag_RAWImage>& frames);
 
-// Whether a darker exposure is dark where the brightest one is white: it would put something else into lights.
+// Whether a darker exposure of something else is dark where the brightest one is white: it would show in lights.
 bool has_other_lights(const _tag_RAWImage& darker, const _tag_RAWImage& brightest);
 
 } // namespace nyxe
