@@ -74,7 +74,7 @@ float likeness(const Sight& own, const Sight& other) {
     const float all = std::hypot(spread(own.light), spread(other.light));
     const float light = all > 0 ? std::max(1 - least / all, 0.0f) : 0;
     // A frame that is mostly white has no outlines, and these would be found anywhere.
-    return cv::countNonZero(view.outline(middle)) > 0 ? (static_cast<float>(outlines) + light) / 2 : light;
+    return cv::countNonZero(own.outline(middle)) > 0 ? (static_cast<float>(outlines) + light) / 2 : light;
 }
 
 // Of each frame with the one that is most like it.
