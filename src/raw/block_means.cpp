@@ -33,7 +33,8 @@ std::array<float, 4> mean_of_block(const _tag_RAWImage& frame, int left, int top
 } // namespace
 
 BlockMeans::BlockMeans(const _tag_RAWImage& frame, int row_step) {
-    const int size = std::max(frame.width / kCols / kUnit, 1) * kUnit;
+    const int usual = std::min(frame.width / kCols, frame.height / 2); // wide strips have two rows of them, too
+    const int size = std::max(usual / kUnit, 1) * kUnit;
     cols = frame.width / size;
     rows = frame.height / size;
     row_height = static_cast<double>(size) / frame.height;

@@ -201,6 +201,15 @@ TEST(Preprocess, FramesThatAreAllTornCompleteEachOther) {
         }
 }
 
+TEST(Preprocess, TakesWideStrips) {
+    sim::SimulatedCapture capture = sim::simulate(sim::dusk_scene(17600, 528), {.exposures = {{-4}, {}, {}}});
+    FrameSet set;
+    set.frames = capture.records();
+    DSKMG_Param param = parameters();
+    EXPECT_EQ(preprocess(set, param), KEL_NYXE_OK);
+    EXPECT_EQ(set.mf_frames.size(), 2u);
+}
+
 // The phone was turned away while one frame was taken, or something else was held before it. It would lead the burst
 // for what it alone shows.
 TEST(Preprocess, AFrameThatShowsSomethingElseIsNotMerged) {
