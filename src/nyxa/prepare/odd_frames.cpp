@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <span>
 
@@ -31,13 +32,14 @@ cv::Mat light_of(const _tag_RAWImage& frame, float share) {
     return light;
 }
 
-float median_of(const cv::Mat& values) {
-    std::vector<float> sorted(values.begin<float>(), values.end<float>());
-    return median(sorted);
-}
+std::vector<float> values_of(const cv::Mat& image) { return {image.begin<float>(), image.end<float>()}; }
 
-// How far the values typically lie from the one in the middle.
-float spread(const cv::Mat& values) { return median_of(cv::abs(values - median_of(values))); }
+// How far the values typically lie from the one in the middle. They are used up.
+float spread(std::vector<float>& values) {
+    const float middle = median(values);
+    for (float& value : values) value = std::abs(value - middle);
+    return median(values);
+}
 
 // What is brighter and what darker than its surroundings, and no more: a lamp counts for no more than a chair.
 cv::Mat outline_of(const cv::Mat& light) {
@@ -45,16 +47,21 @@ cv::Mat outline_of(const cv::Mat& light) {
     cv::Mat around;
     cv::blur(light, around, {kSurroundings, kSurroundings});
     const cv::Mat result = light - around;
-    const float usual = median_of(cv::abs(result));
+    std::vector<float> strengths = values_of(cv::abs(result));
+    const float usual = median(strengths);
     return cv::max(cv::min(result, usual), -usual);
 }
 
 struct Sight {
     explicit Sight(const _tag_RAWImage& frame, float share = 1)
-        : light(light_of(frame, share)), outline(outline_of(light)) {}
+        : light(light_of(frame, share)), outline(outline_of(light)) {
+        std::vector<float> lights = values_of(light);
+        contrast = spread(lights);
+    }
 
     cv::Mat light;
     cv::Mat outline;
+    float contrast;
 };
 
 // 1 when the frames show the same, 0 when they have nothing in common. Whoever passes before the scene changes its
@@ -68,10 +75,18 @@ float likeness(const Sight& own, const Sight& other) {
     double outlines = 0;
     cv::minMaxLoc(found, nullptr, &outlines);
     float least = std::numeric_limits<float>::max();
+    std::vector<float> apart(static_cast<std::size_t>(middle.area()));
     for (int y = 0; y < found.rows; ++y)
-        for (int x = 0; x < found.cols; ++x)
-            least = std::min(least, spread(own.light(middle) - other.light(cv::Rect({x, y}, middle.size()))));
-    const float all = std::hypot(spread(own.light), spread(other.light));
+        for (int x = 0; x < found.cols; ++x) {
+            auto next = apart.begin();
+            for (int row = 0; row < middle.height; ++row) {
+                const float* lights = own.light.ptr<float>(middle.y + row, middle.x);
+                next = std::transform(lights, lights + middle.width, other.light.ptr<float>(y + row, x), next,
+                                      std::minus());
+            }
+            least = std::min(least, spread(apart));
+        }
+    const float all = std::hypot(own.contrast, other.contrast);
     const float light = all > 0 ? std::max(1 - least / all, 0.0f) : 0;
     // A frame that is mostly white has no outlines, and these would be found anywhere.
     return cv::countNonZero(own.outline(middle)) > 0 ? (static_cast<float>(outlines) + light) / 2 : light;
