@@ -51,8 +51,8 @@ std::vector<Place> compare(const BlockMeans& first, const BlockMeans& other, flo
     return places;
 }
 
-// What a darker exposure shows beside its share of the light. Black is known already; lamps may be clipped in the
-// brightest one, and where little light is there is mostly noise.
+// What a darker exposure shows beside its share of the light. Black has been mended already; lamps may be clipped in
+// the brightest one, and where little light is there is mostly noise.
 std::vector<Place> compare_exposures(const BlockMeans& darker, const BlockMeans& brightest, float share, float white) {
     constexpr double kBorne = 0.05, kMostlyNoise = 0.6; // of the light, and of the places
     std::vector<float> lights;
@@ -117,6 +117,12 @@ Finding explain(const std::vector<Place>& places, double calm = 0.001) {
     return found;
 }
 
+// Whether black that lies elsewhere explains it better: its level may not be known well enough.
+bool is_black(std::vector<Place> places, const Finding& found) {
+    for (Place& place : places) place.parts = parts_of(0, 0);
+    return explain(places).left < found.left;
+}
+
 // Beside what the difference was found from; its share is that of the mean of the two.
 double brightness(const Finding& found, double y) {
     Difference waves = parts_of(1, y);
@@ -177,7 +183,7 @@ bool level_exposure(const _tag_RAWImage& darker, const BlockMeans& blocks, const
     const std::vector<Place> places = compare_exposures(blocks, brightest_blocks, share, white);
     if (places.size() < kFewest) return false;
     const Finding found = explain(places, kCalm);
-    if (!found.plain || found.left > kMostLeft) return false;
+    if (!found.plain || found.left > kMostLeft || is_black(places, found)) return false;
     parallel_rows(darker.height, darker.width, [&](int row) {
         change_row(darker, row, 0, static_cast<float>(1 / brightness(found, (row + 0.5) / darker.height)));
     });

@@ -13,8 +13,8 @@ namespace nyxe {
 bool level_frames(std::span<const _tag_RAWImage> frames, std::span<const BlockMeans> blocks);
 
 // Lamps and screens flicker most while the shutter is open for less than a period: makes the rows of a darker exposure
-// as bright as the brightest one says. It stays as it is where that doesn't surely explain how the two differ. Returns
-// whether it changed.
+// as bright as the brightest one says. It stays as it is where that doesn't surely explain how the two differ, or where
+// another level of black does so better. Returns whether it changed.
 bool level_exposure(const _tag_RAWImage& darker, const BlockMeans& blocks, const _tag_RAWImage& brightest,
                     const BlockMeans& brightest_blocks);
 

@@ -91,10 +91,10 @@ TEST(FrameLevels, EvenFramesStayWhateverMoves) {
 
 // A short exposure, which comes first, has an eighth of the light.
 TEST(FrameLevels, AShortExposureUnderFlickeringLampsIsEvenedOut) {
-    for (const double flicker : {0.0, 0.6}) {
+    for (const auto& [flicker, black] : {std::pair(0.0, 0.0), std::pair(0.6, 0.0), std::pair(0.0, 30.0)}) {
         Burst burst([&](double light, int i, double x, double y) {
             if (x < 0.2) light = i == 0 ? 1500 : 200; // someone passes
-            return i == 0 ? light / 8 * (1 + flicker * std::sin(15 * y)) : light;
+            return i == 0 ? light / 8 * (1 + flicker * std::sin(15 * y)) + black : light;
         });
         burst.frames[0].shutter = 1 / 80.0f;
         for (std::size_t i = 1; i < burst.frames.size(); ++i) burst.frames[i].shutter = 1 / 10.0f;
@@ -103,7 +103,7 @@ TEST(FrameLevels, AShortExposureUnderFlickeringLampsIsEvenedOut) {
         for (int y = 0; y + 128 <= kHeight; y += 128) {
             const cv::Rect rows(256, y, 768, 128);
             const double light = cv::mean(burst.samples.back()(rows))[0] - kBlack;
-            EXPECT_NEAR(cv::mean(burst.samples[0](rows))[0] - kBlack, light / 8, 0.1 * light / 8) << y;
+            EXPECT_NEAR(cv::mean(burst.samples[0](rows))[0] - kBlack - black, light / 8, 0.1 * light / 8) << y;
         }
     }
 }
