@@ -87,4 +87,10 @@ std::vector<std::optional<Homography>> Registration::find(const std::vector<cv::
     return motions;
 }
 
+bool Registration::believes(const cv::Mat& image, const Homography& motion) const {
+    const NoisePyramid frame = pyramid_of(image, noise_);
+    return !rather_stays(overview(tiles_.pictures()), overview(frame),
+                         enlarged(motion, 1.0 / (1 << overview_level(frame))));
+}
+
 } // namespace nyxe

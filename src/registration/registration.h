@@ -25,6 +25,10 @@ public:
     std::vector<std::optional<Homography>> find(const std::vector<cv::Mat>& images,
                                                 registration::CameraWays& ways) const;
 
+    // Whether the camera made this motion of an image, and not someone who passes before a scene that is too dark in
+    // it.
+    bool believes(const cv::Mat& image, const Homography& motion) const;
+
 private:
     std::optional<Homography> refine(const cv::Mat& image, const registration::NoisePyramid& frame,
                                      std::optional<registration::Start> start) const;

@@ -178,6 +178,23 @@ std::vector<std::optional<Start>> CameraWays::choose(const std::vector<Ways>& fr
     return starts;
 }
 
+bool rather_stays(const cv::Mat& reference, const cv::Mat& frame, const Homography& way) {
+    constexpr double kFar = 0.016;    // of the picture's longer side: hands seldom go further
+    constexpr double kTooFar = 0.3;   // likewise, at a corner: none does
+    constexpr double kClearer = 0.15; // how much better such a way explains each pixel, as a logarithm
+    const cv::Point2d middle(0.5 * reference.cols, 0.5 * reference.rows), shift = map_point(way, middle) - middle;
+    const double size = std::max(reference.cols, reference.rows);
+    const UnitPlane plane(reference.size());
+    if (plane.distance(plane.from_pixels(way), kNoMotion) > kTooFar * size) return true;
+    if (cv::norm(shift) <= kFar * size) return false;
+    // Noise is softer between pixels than on them: both maps lead as far between them.
+    const cv::Matx33d back(1, 0, -std::round(shift.x), 0, 1, -std::round(shift.y), 0, 0, 1);
+    Ways ways;
+    for (const Homography& map : {way, map_of(back * matrix_of(way))})
+        ways.push_back({map, difference(reference, frame, map), {}});
+    return cv::mean(explained_alone(ways, 0) - explained_alone(ways, 1))[0] < kClearer;
+}
+
 cv::Mat passing(const cv::Mat& reference, const cv::Mat& frame, const Homography& camera, const cv::Mat& others) {
     if (others.empty()) return {};
     return difference(reference, frame, camera) > kClearly * others;

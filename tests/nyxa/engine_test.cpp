@@ -152,6 +152,35 @@ TEST(Engine, WorksOnTheDarkerExposureOnlyWhereItShows) {
     }
 }
 
+// Those who pass are all that some of them show, and others nothing but black. The hand goes no further than usual.
+TEST(Engine, DarkerExposuresWithoutASceneCostNoneOfThePicture) {
+    constexpr int kWidth = 1024, kHeight = 768;
+    sim::Scene crowd = sim::dusk_scene(kWidth, kHeight), lantern = crowd;
+    crowd.movers = sim::passers_by(crowd, 0.1f);
+    lantern.movers = {sim::walking_figure(lantern), sim::moving_lamp(lantern)};
+    const sim::Scene street = sim::street_scene(kWidth, kHeight);
+    struct Case {
+        const char* name;
+        sim::Scene scene;
+        sim::CaptureSettings settings;
+        float noise; // of darker exposures that show nothing else, in levels; none where they show the scene
+    };
+    for (const Case& c : {Case{"people", crowd.dimmed(0.25f), {.sensor_gain = 16, .seed = 17}, -1},
+                          Case{"a lamp", lantern.dimmed(0.4f), {.sensor_gain = 16, .seed = 31079}, -1},
+                          Case{"black", street, {.seed = 3}, 0}, Case{"noise", street, {.seed = 3}, 0.4f}}) {
+        sim::SimulatedCapture capture = sim::simulate(c.scene, c.settings);
+        cv::RNG random(1);
+        for (std::size_t frame = 0; frame < 2 && c.noise >= 0; ++frame)
+            for (std::uint16_t& sample : capture.frames[frame].samples)
+                sample = static_cast<std::uint16_t>(64 + std::max(cvRound(random.gaussian(c.noise)), 0));
+        EngineShot shot(capture);
+        ASSERT_EQ(shot.run() % KEL_NYXE_MERGED_NOT_FUSED, KEL_NYXE_OK) << c.name;
+        const __tag_rect& valid = shot.param.out_rect;
+        EXPECT_GT(valid.right - valid.left, kWidth - 50) << c.name;
+        EXPECT_GT(valid.bottom - valid.top, kHeight - 50) << c.name;
+    }
+}
+
 // Nothing else takes its noise away.
 TEST(Engine, DenoisesTheSingleFrameOfAFallback) {
     const sim::Scene street = sim::street_scene(640, 528).dimmed(0.5f);

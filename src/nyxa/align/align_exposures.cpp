@@ -74,8 +74,13 @@ std::vector<std::optional<Homography>> find_motions(std::vector<AlignedExposure>
         calcHistMatchLut(exposures[i].matched, reference);
         darker.push_back(exposures[i].matched);
     }
-    return method == Method::kPlain ? CornerMotion(reference, CornerUser::kExposures).find(darker)
-                                    : Registration(reference).find(darker);
+    const Registration registration(reference);
+    std::vector<std::optional<Homography>> motions = method == Method::kPlain
+                                                         ? CornerMotion(reference, CornerUser::kExposures).find(darker)
+                                                         : registration.find(darker);
+    for (std::size_t i = 0; i < motions.size(); ++i)
+        if (motions[i] && !registration.believes(darker[i], *motions[i])) motions[i].reset();
+    return motions;
 }
 
 void place_on_last(std::vector<AlignedExposure>& exposures, Method method) {
