@@ -7,6 +7,8 @@
 #include <opencv2/imgproc.hpp>
 
 #include "base/mat.h"
+#include "nyxa/prepare/odd_frames.h"
+#include "raw/exposures.h"
 #include "simulator/capture.h"
 
 namespace nyxe {
@@ -259,6 +261,91 @@ TEST(Preprocess, AFrameThatShowsSomethingElseIsNotMerged) {
         ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
         EXPECT_EQ(set.mf_frames.size(), c.odd == kNone ? 5u : 4u);
         for (const _tag_RAWImage& frame : set.mf_frames) EXPECT_NE(frame.data, odd);
+    }
+}
+
+// Sensors read row by row: somebody else's flash lights some rows of a frame, or all from one on and the frames after
+// it. A finger hides a corner. The frames without them show what is there.
+TEST(Preprocess, AFrameWithAnotherLightInPartIsNotMerged) {
+    constexpr int kWidth = 800, kHeight = 600;
+    struct Part {
+        std::size_t frame; // of the burst
+        cv::Rect where;
+        double times;
+    };
+    const cv::Rect all(0, 0, kWidth, kHeight), band(0, 150, kWidth, 250), lower(0, 250, kWidth, 350),
+        corner(550, 0, 250, 250);
+    const sim::Scene street = sim::street_scene(kWidth, kHeight), room = sim::room_scene(kWidth, kHeight),
+                     dusk = sim::dusk_scene(kWidth, kHeight), portrait = sim::portrait_scene(kWidth, kHeight);
+    struct Case {
+        const char* name;
+        const sim::Scene& scene;
+        std::size_t burst;
+        std::vector<Part> parts;
+        std::vector<std::size_t> merged; // of the burst
+    };
+    for (const Case& c : {Case{"weak band", room, 5, {{1, band, 1.5}}, {0, 2, 3, 4}},
+                          {"bright band", street, 5, {{4, band, 16}}, {0, 1, 2, 3}},
+                          {"two bands", dusk, 5, {{0, band, 4}, {3, lower, 2}}, {1, 2, 4}},
+                          {"last rows", portrait, 5, {{4, lower, 4}}, {0, 1, 2, 3}},
+                          {"from some row on", room, 5, {{2, lower, 4}, {3, all, 4}, {4, all, 4}}, {0, 1}},
+                          {"one of three", street, 3, {{0, band, 2}}, {1, 2}},
+                          {"two of four", dusk, 4, {{1, band, 4}, {2, band, 4}}, {0, 3}},
+                          {"finger", portrait, 5, {{2, corner, 0.05}}, {0, 1, 3, 4}},
+                          {"finger, twice", room, 5, {{0, corner, 0.05}, {4, corner, 0.05}}, {1, 2, 3}}}) {
+        SCOPED_TRACE(c.name);
+        std::vector<Exposure> exposures = {{-4}};
+        exposures.resize(1 + c.burst);
+        sim::SimulatedCapture capture = sim::simulate(c.scene, {.exposures = exposures});
+        FrameSet set;
+        set.frames = capture.records();
+        for (const Part& part : c.parts) {
+            const cv::Mat samples = as_mat(set.frames[1 + part.frame])(part.where);
+            cv::Mat(cv::min(samples * part.times + 64 * (1 - part.times), 1023)).copyTo(samples);
+        }
+        std::vector<const std::uint16_t*> expected, merged;
+        for (const std::size_t frame : c.merged) expected.push_back(set.frames[1 + frame].data);
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        for (const _tag_RAWImage& frame : set.mf_frames) merged.push_back(frame.data);
+        EXPECT_TRUE(std::ranges::is_permutation(merged, expected)) << merged.size();
+    }
+}
+
+// It takes two frames to merge. The one without the flash stands in for the other.
+TEST(Preprocess, OfTwoFramesTheOneWithoutAFlashIsMergedWithItself) {
+    for (const std::size_t lit : {1, 2}) {
+        sim::SimulatedCapture capture = sim::simulate(sim::street_scene(800, 600), {.exposures = {{-4}, {}, {}}});
+        FrameSet set;
+        set.frames = capture.records();
+        const cv::Mat rows = as_mat(set.frames[lit]).rowRange(200, 400);
+        cv::Mat(cv::min(rows * 4 - 3 * 64, 1023)).copyTo(rows);
+        DSKMG_Param param = parameters();
+        ASSERT_EQ(preprocess(set, param), KEL_NYXE_OK);
+        ASSERT_EQ(set.mf_frames.size(), 2u);
+        EXPECT_EQ(cv::norm(as_mat(set.mf_frames[0]), as_mat(set.mf_frames[1]), cv::NORM_INF), 0) << lit;
+    }
+}
+
+// Who passes close by, lamps on the mains, a hand that shakes, or black that drifts until most of a nearly dark room
+// lies below it.
+TEST(Preprocess, FramesThatDifferAsUsualAreAllMerged) {
+    const sim::Scene street = sim::street_scene(1024, 768), room = sim::room_scene(1500, 1000);
+    sim::Scene crowd = street;
+    crowd.movers = sim::passers_by(crowd, 0.25f);
+    const std::vector<Exposure> pair = {{-4}, {}, {}}, five = {{-4}, {}, {}, {}, {}, {}};
+    const std::pair<sim::Scene, sim::CaptureSettings> cases[] = {
+        {crowd, {.exposures = pair}},
+        {street, {.exposures = pair, .flicker = 0.1f}},
+        {street, {.exposures = five, .flicker = 0.1f, .seed = 2}},
+        {street, {.exposures = five, .shake = 40}},
+        {room, {.exposures = pair, .flicker = 0.1f}},
+        {room.dimmed(0.25f), {.exposures = five, .sensor_gain = 24, .black_drift = 3, .seed = 8220}}};
+    for (const auto& [scene, settings] : cases) {
+        sim::SimulatedCapture capture = sim::simulate(scene, settings);
+        std::vector<_tag_RAWImage> frames = capture.records();
+        sort_by_exposure(frames);
+        EXPECT_EQ(find_odd_frames(frames), std::vector<bool>(frames.size())) << settings.flicker << settings.shake;
     }
 }
 

@@ -1,5 +1,5 @@
-// Frames that show something else than the others: the phone was turned away while the capture went on, or something
-// was held before it.
+// Frames that show something else than the others: the phone was turned away while the capture went on, something was
+// held before it, or somebody else's flash went off.
 #pragma once
 
 #include <vector>
@@ -8,9 +8,9 @@
 
 namespace nyxe {
 
-// Takes away the frames that show what no other one of their exposure does, where all the others agree. `frames` are
-// sorted by exposure.
-void leave_out_odd_frames(std::vector<_tag_RAWImage>& frames);
+// Which frames show what no other one of their exposure does, or have a part that most others see in another light.
+// `frames` are sorted by exposure.
+std::vector<bool> find_odd_frames(const std::vector<_tag_RAWImage>& frames);
 
 // Whether a darker exposure of something else is dark where the brightest one is white: it would show in lights.
 bool has_other_lights(const _tag_RAWImage& darker, const _tag_RAWImage& brightest);

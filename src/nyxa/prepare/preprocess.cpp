@@ -1,7 +1,6 @@
 #include "nyxa/prepare/preprocess.h"
 
 #include <algorithm>
-#include <iterator>
 #include <span>
 
 #include "base/bayer.h"
@@ -42,30 +41,42 @@ bool can_be_fused(const Bracket& bracket) {
     return bracket.burst >= 2 && (bracket.exposures == 2 || bracket.exposures == 3);
 }
 
-std::vector<_tag_RAWImage> whole_frames(const std::vector<_tag_RAWImage>& frames) {
-    std::vector<_tag_RAWImage> whole;
-    std::ranges::remove_copy_if(frames, std::back_inserter(whole), has_lost_rows);
-    return whole;
+// Frames that would spoil all that is measured: the others do without them. Where too few are left, the longest of
+// these stands in for them. Returns how many are spoilt.
+int leave_out(std::vector<_tag_RAWImage>& frames, std::vector<bool> spoilt) {
+    const auto others = [&] {
+        std::vector<_tag_RAWImage> good;
+        for (std::size_t i = 0; i < frames.size(); ++i)
+            if (!spoilt[i]) good.push_back(frames[i]);
+        return good;
+    };
+    std::vector<_tag_RAWImage> good = others();
+    const auto count = static_cast<int>(frames.size() - good.size());
+    const _tag_RAWImage longest = good.back();
+    for (std::size_t i = frames.size(); i-- > 0 && !can_be_fused(measure_bracket(good));) {
+        if (!spoilt[i]) continue;
+        make_from_whole(frames[i], longest);
+        spoilt[i] = false;
+        good = others();
+    }
+    frames = std::move(good);
+    return count;
 }
 
-// Frames that are torn would spoil all that is measured, and the others do without them. Where too few are left, a
-// whole one stands in for them.
 void leave_out_torn_frames(std::vector<_tag_RAWImage>& frames) {
-    std::vector<_tag_RAWImage> whole = whole_frames(frames);
-    if (whole.size() == frames.size()) return;
-    if (whole.empty() || exposure_groups({whole.back(), frames.back()}).size() > 1) { // none is left of the burst
+    std::vector<bool> torn;
+    for (const _tag_RAWImage& frame : frames) torn.push_back(has_lost_rows(frame));
+    const auto whole = std::find(torn.rbegin(), torn.rend(), false);
+    const bool none_of_burst = whole == torn.rend() || whole - torn.rbegin() >= measure_bracket(frames).burst;
+    if (none_of_burst)
         for (const _tag_RAWImage& frame : frames) fill_lost_rows(frame, frames);
-        return;
-    }
-    const _tag_RAWImage longest = whole.back();
-    for (auto frame = frames.rbegin(); frame != frames.rend() && !can_be_fused(measure_bracket(whole)); ++frame) {
-        if (!has_lost_rows(*frame)) continue;
-        make_from_whole(*frame, longest);
-        whole = whole_frames(frames);
-    }
-    logPrint(PRAX_qv::kInfo, "frames have lost rows: %d of %d are left", static_cast<int>(whole.size()),
-             static_cast<int>(frames.size()));
-    if (can_be_fused(measure_bracket(whole))) frames = std::move(whole);
+    else if (const int count = leave_out(frames, torn))
+        logPrint(PRAX_qv::kInfo, "%d frames have lost rows, and are left out", count);
+}
+
+void leave_out_odd_frames(std::vector<_tag_RAWImage>& frames) {
+    if (const int count = leave_out(frames, find_odd_frames(frames)))
+        PRAX_qv::notice("%d frames show something else than the others, and are left out", count);
 }
 
 // The burst stands in for a darker exposure of something else, where the others don't do without it.
