@@ -25,8 +25,7 @@ public:
     std::vector<std::optional<Homography>> find(const std::vector<cv::Mat>& images,
                                                 registration::CameraWays& ways) const;
 
-    // Whether the camera made this motion of an image, and not someone who passes before a scene that is too dark in
-    // it.
+    // Whether the camera made this motion, and not someone who passes before a scene that is too dark in the image.
     bool believes(const cv::Mat& image, const Homography& motion) const;
 
 private:

@@ -48,9 +48,8 @@ private:
     std::vector<std::vector<Signs>> known_;
 };
 
-// Whether the camera has rather stayed where it was than gone this way, which leads between pixels of the overview.
-// Where a frame shows little more than who passes, that is all that seems to move. Few hands go far: the whole picture
-// has to tell it.
+// Whether the camera rather stayed where it was than went this way. Where a frame shows little more than who passes,
+// that is all that seems to move. Few hands go far: the whole picture has to tell it. All are of the overview.
 bool rather_stays(const cv::Mat& reference, const cv::Mat& frame, const Homography& way);
 
 // The pixels of the reference that clearly go another way than the camera: CV_8UC1, or empty when there are no others.
