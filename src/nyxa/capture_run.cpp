@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <span>
 
 #include "base/guard.h"
 #include "base/log.h"
@@ -100,11 +99,8 @@ int CaptureRun::run_stages() {
 
     timed("align", [&] { idle ? beside_merge.wait() : align(); });
     if (aligned_ != KEL_NYXE_OK) return aligned_;
-    if (bracket_ && set_.tuning.one_exposure == 0) {
-        const std::span<const AlignedExposure> all(bracket_->exposures);
-        // Darker ones that the picture does without cost none of it.
-        param_.out_rect = covered_by_all(highlights_.empty() ? all.last(1) : all, param_.out_rect);
-    }
+    if (bracket_ && set_.tuning.one_exposure == 0)
+        param_.out_rect = covered_by_all(bracket_->exposures, param_.out_rect);
     if (!highlights_.empty() && engine_.ai_workmode == 1) timed("denoise darker", [&] { take_back_darker(); });
     if (!cancelled_ && bracket_ && !highlights_.empty())
         timed("warp", [&] {

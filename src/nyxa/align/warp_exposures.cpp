@@ -29,7 +29,7 @@ std::vector<cv::Mat> raw_warp(const std::vector<_tag_RAWImage>& frames, const st
     return moved;
 }
 
-__tag_rect covered_by_all(std::span<const AlignedExposure> exposures, __tag_rect area) {
+__tag_rect covered_by_all(const std::vector<AlignedExposure>& exposures, __tag_rect area) {
     // The warp moves blocks, which is less exact along the borders.
     constexpr int kSides = 8;
     constexpr int kTopAndBottom = 2;

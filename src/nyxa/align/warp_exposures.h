@@ -1,7 +1,6 @@
 // Moves the frames of the darker exposures onto the reference.
 #pragma once
 
-#include <span>
 #include <vector>
 
 #include <opencv2/core.hpp>
@@ -18,6 +17,6 @@ std::vector<cv::Mat> raw_warp(const std::vector<_tag_RAWImage>& frames, const st
                               std::vector<cv::Mat>& spares, Method method = Method::kBest);
 
 // The part of `area`, in samples of the reference, that all exposures show.
-__tag_rect covered_by_all(std::span<const AlignedExposure> exposures, __tag_rect area);
+__tag_rect covered_by_all(const std::vector<AlignedExposure>& exposures, __tag_rect area);
 
 } // namespace nyxe
